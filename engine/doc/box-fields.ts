@@ -2,8 +2,8 @@ import { putIn, valueIn } from '../../src/shared/document/index.ts'
 import type { NodeChange } from '../layer.ts'
 
 /**
- * What layout reads of a record. Records have their fields in thousands of orders, and finding one anew in each takes
- * longer than what layout does with it; these are all alike.
+ * The fields of a record that layout reads, copied into objects that all have the same shape. Records have their fields
+ * in thousands of different orders, and looking up the fields there takes longer than the layout itself.
  */
 export class BoxFields {
   type: NodeChange['type']
@@ -62,13 +62,13 @@ export class BoxFields {
     this.bordersTakeSpace = of.bordersTakeSpace
   }
 
-  /** Goes on with a record that differs in these fields alone. */
+  /** Updates the fields after the record was replaced. `changed` has the fields that differ as its keys. */
   follow(rec: Readonly<NodeChange>, changed: object) {
     for (const field in changed) if (field in this) putIn(this, field, valueIn(rec, field))
     this.of = rec
   }
 
-  /** The same for one that differs in its size and place at most. */
+  /** Updates the fields after the record was replaced by one that differs only in size and transform. */
   followBox(rec: Readonly<NodeChange>) {
     this.size = rec.size
     this.transform = rec.transform

@@ -2,12 +2,15 @@ import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
 import type { DocNode } from './node.ts'
 
-/** By the document's blobs, which a load replaces: the nodes that the running round hasn't come to. */
+/**
+ * Unfinished passes over the nodes of a document, by the document's `blobs` object. Loading another document replaces
+ * that object, which ends the pass.
+ */
 const rounds = new WeakMap<object, Iterator<DocNode>>()
 
 /**
- * Works out what a copy with derived fields will carry until the time is up, so that encoding one only has to pick
- * it up. True while some of the round remains.
+ * Computes the derived fields of a document's nodes, such as glyph outlines, until the time `until`. They are cached,
+ * so that encoding a copy of the whole document is fast later. Returns true if some nodes remain.
  */
 export function prepareDerived(doc: Doc, until: number): boolean {
   const rest = rounds.get(doc.blobs) ?? doc.inTurn()[Symbol.iterator]()

@@ -12,118 +12,168 @@ import { byPosition, DocNode, MAX_DEPTH, NONE } from './node.ts'
 import { type Replaced, Trace } from './trace.ts'
 import type { UnreadTree } from './unread.ts'
 
-/** From so many nodes on, putting their lists in order once is quicker than finding each one's place in them. */
+/**
+ * From this number of moved nodes on, sorting the parents' lists of children once is faster than finding the right
+ * index for each node.
+ */
 const MANY = 100
 
-/** What changed since somebody last looked. */
+/** The changes of a document since the last call of `takeChanges`. */
 export interface Changes {
-  /** A variable or a style changed, or a component with these instances. */
+  /** Whether a variable changed. */
   variables: boolean
+  /** Whether a style changed. */
   styles: boolean
+  /** Instances that were added or moved, or whose component, overrides or properties changed. */
   components: Set<DocNode>
-  /** Nodes with their changed field groups. */
+  /** The changed nodes, each with the groups of its changed fields (`FieldGroup`). */
   groups: Marked
   /** Nodes whose lists of children changed. */
   parents: Set<DocNode>
-  /** Nodes that left their page or the document. */
+  /** Nodes that were deleted or moved to another page. */
   gone: Set<DocNode>
+  /** Whether a page was added, removed, reordered or changed. */
   pages: boolean
 }
 
-/** A document as it was once. Its values are shared, and nothing is encoded. */
+/**
+ * The state of a document at one time. It shares its records with the document, so creating it is fast and encodes
+ * nothing.
+ */
 export interface Moment {
-  /** The file that it was opened from: most of a large one is read from there when somebody needs it. */
+  /**
+   * The opened file, from which most nodes of a large document are decoded only when they are needed. Null if the
+   * document didn't come from a file's bytes.
+   */
   opened: UnreadTree | null
-  /** Those that aren't as they are there. */
+  /**
+   * The records of all nodes that were added or changed since the file was opened. Without `opened`, the records of all
+   * nodes.
+   */
   records: readonly Readonly<NodeChange>[]
-  /** The nodes of the file that had gone. */
+  /** Ids of nodes that are in the opened file but were deleted since. */
   gone: readonly GUID[]
   blobs: readonly Uint8Array[]
 }
 
 /**
- * The document in memory: one record a node, the tree over them, and notes of what changed. It checks nothing
- * between the changes of a message, since a merge may remove a frame first and give its children a new one
- * later.
+ * The document in memory: one record per node, the tree of nodes, and logs of what changed. The tree isn't validated
+ * while a message is applied, since other users' changes may remove a frame first and move its children to another one
+ * afterwards.
  */
 export class Doc {
   #sessions = new Map<number, Map<number, DocNode>>()
-  /** Nodes that name a parent which doesn't exist (yet), by that parent's key. */
+  /** Nodes whose parent doesn't exist (yet), by the id of that parent. */
   #waiting = new Map<string, Set<DocNode>>()
   #pages: DocNode[] | null = null
-  /** `left`: whose lists still name nodes that lie elsewhere by now, or name some twice. */
+  /**
+   * The work that a running `batch` does at its end. `lists`: nodes whose children must be sorted. `left`: nodes whose
+   * lists may still contain children that were moved away, or duplicates. `nodes`: nodes whose page must be found
+   * again.
+   */
   #batch: { lists: Set<DocNode>; left: Set<DocNode>; nodes: Set<DocNode> } | null = null
-  /** Nodes that the open write removed, by key. */
+  /** Nodes that the open write has removed, by id. */
   #removed = new Map<string, DocNode>()
-  /** The file that was opened, where it is read as needed. */
+  /** The opened file, from which nodes are decoded when they are needed. */
   #unread: UnreadTree | null = null
-  /** The nodes that ever got a name with a number at its end, but for those that have it from the unread file. */
+  /**
+   * Nodes whose name ends in a digit, or once did. They are searched for the next free name, such as "Rectangle 4".
+   * Names that are unchanged since the file was opened are missing here: the file's own index lists them.
+   */
   readonly numbered = new Set<DocNode>()
   #next = 1
   #count = 0
-  /** What the file is called that it comes from. */
+  /** The keys by which the document's file is known to other files. */
   file: FileNames = UNNAMED
   blobs = new BlobPool()
   root: DocNode | null = null
-  /** Notes of the open write: first old values by node. */
+  /** The change log of the open write, with the values from before the write. Null if no write is open. */
   trace: Trace | null = null
-  /** While a call runs inside an open write: what it replaced. */
+  /**
+   * The records that a call has replaced inside an open write. They are restored if the call fails. Null if no such
+   * call runs.
+   */
   replaced: Replaced | null = null
-  /** What changed since the parts last looked, whoever wrote it: first old values by node. */
+  /** All changes since `EngineInstance.settle` last updated the indexes and caches, with the old values. */
   recent = new Trace(true)
-  /** What layout has to look at, with the changed field groups. */
+  /** Nodes whose changes layout still has to process, with the groups of their changed fields. */
   readonly marked = new Marks()
   /**
-   * Layers of flows that hang on the pointer: they lie where they were put, in front of their siblings, and the flow
-   * keeps the places that they had, which stand here.
+   * Layers that are being dragged out of or within an auto layout. They follow the pointer and are painted in front of
+   * their siblings. For each, the map has the position that auto layout gives it meanwhile.
    */
   held: ReadonlyMap<Layer, Matrix> | null = null
-  /** What is dragged right now: it keeps its size, however what it passes over closes up beneath it. */
+  /**
+   * All layers that are being dragged. Constraints don't resize them when the parent under the pointer changes its
+   * size.
+   */
   carried: ReadonlySet<Layer> | null = null
   /**
-   * How far groups begin from where their records say: there their first layer lies now. The places in a group count from
-   * the record's, which stays: so nobody's work in it gives anything else there another place.
+   * How far the visible top left corner of a group is from the group's recorded origin, in the group's coordinates. The
+   * recorded positions of its children are relative to the recorded origin, which never moves. Moving one child
+   * therefore doesn't change the records of its siblings.
    */
   readonly fits = new Map<DocNode, Vector>()
-  /** The same as it was when the running write began, of those that it changed. */
+  /** The values of `fits` from before the open write, for the groups in which it changed them. */
   readonly fitsBefore = new Map<DocNode, Vector | undefined>()
-  /** By group, how far it began from where it did each time that a colleague moved what lies at its edge. */
+  /**
+   * How far changes of other users moved the recorded origin of a group, by the group's id. The newest is last. Only
+   * earlier versions of the application move it, and undoing steps of these versions.
+   */
   readonly othersFits = new Map<string, Vector[]>()
-  /** The layers that colleagues put among others, with the time of the newest step that there was then. */
+  /**
+   * Layers that other users moved or reordered, by id, with the time of the newest undo step at that moment. With it,
+   * undo finds out whether a layer was moved before or after a step.
+   */
   readonly othersPlaced = new Map<string, number>()
-  /** Top layers of large pages in which all boxes are still those of the records. */
+  /**
+   * Top-level layers of large pages whose layout is pending. Until then, they are shown with the positions and sizes in
+   * their records.
+   */
   readonly owed = new Set<DocNode>()
-  /** Instances that may show more outside their boxes than anybody knows yet. */
+  /**
+   * Instances whose content may now extend further out of their boxes than when it was last measured. They are measured
+   * again later.
+   */
   readonly unsure = new Set<DocNode>()
-  /** The design that shows at a time of its timeline (`motion/pose.ts`), and what hands write there. */
+  /**
+   * The animation of a design that is shown at one time of its timeline. It also turns the user's changes into
+   * keyframes. Null before any animation is shown.
+   */
   pose: Posing | null = null
-  /** Rises with everything that says what layers do over time. */
+  /** A counter that increases with every change that can affect animations. */
   motion = 0
-  /** Rises whenever records changed. */
+  /** A counter that increases with every change of records. */
   edits = 0
-  /** Layers are brought to another time: nothing of them changed that pages have to hear of. */
+  /**
+   * Whether layers are just being updated to another time of an animation. Pages aren't notified of these updates, as
+   * the document itself doesn't change.
+   */
   posing = false
-  /** Part of a larger document: what is missing here may be there. */
+  /** Whether this is only a subset of a larger document, so that nodes missing here may exist there. */
   partial = false
-  /** Nodes that others refer to and that aren't here; false once pages were told of them. */
+  /** Ids of missing nodes that other nodes refer to. The value is true until `takeLacking` has returned the id. */
   readonly #lacking = new Map<string, boolean>()
-  /** Hears of a node's children as soon as they are made, before anything can change them. */
+  /** Called when the children of a node from the opened file have been created, before anything can change them. */
   onUnpacked: ((parent: DocNode) => void) | null = null
   changes: Changes = noChanges()
-  /** Becomes `changes.groups` once somebody takes those. */
+  /** The nodes that changed since the last call of `takeChanges`, with the groups of their changed fields. */
   readonly told = new Marks()
+  /** The serial number of the next node that is created. */
   serials = 0
-  /** Rises whenever a node comes or goes. */
+  /** A counter that increases whenever a node is added or removed. */
   population = 0
   /**
-   * One of each kind of object that a step makes by the thousand and drops. Once none of a kind is left, the browser
-   * forgets what it compiled for them, and the next step takes several times as long.
+   * The newest object of each kind that large edits create by the thousand and then drop. If no object of a kind were
+   * left, the browser would discard the code that it compiled for this kind, and the next edit would take several times
+   * as long.
    */
   readonly latest: { write?: unknown; notes?: unknown; blobs?: unknown; change?: unknown; spread?: unknown } =
     {}
   /**
-   * What paint orders have to catch up with: layers with new boxes or looks, those with only new colours, layers
-   * that came to a list or left one, pages with new child lists.
+   * What the pages' paint orders, the lists of layers for painting and hit testing, have to update. `boxes`: nodes with
+   * a new position, size or appearance. `colors`: nodes with only new colours. `listed`: nodes that were added to a
+   * parent or removed from one. `pages`: pages in which any list of children changed.
    */
   readonly stale = {
     boxes: new Marks(),
@@ -143,12 +193,13 @@ export class Doc {
 
   // ---------------------------------------------------------------- reading
 
+  /** Notes that a node refers to a missing one, for `takeLacking`. */
   lacks({ sessionID, localID }: GUID) {
     const key = `${sessionID}:${localID}`
     if (this.partial && !this.#lacking.has(key)) this.#lacking.set(key, true)
   }
 
-  /** Missing nodes that nobody was told of yet; each is told once. */
+  /** Returns the ids of missing nodes that were noted since the last call. */
   takeLacking(): string[] {
     const news = [...this.#lacking].filter(([key, fresh]) => fresh && !this.node(key)).map(([key]) => key)
     for (const key of this.#lacking.keys()) this.#lacking.set(key, false)
@@ -158,7 +209,7 @@ export class Doc {
   node(ref: string | GUID | null | undefined): DocNode | null {
     if (ref == null) return null
     if (typeof ref !== 'string') return this.#find(ref.sessionID, ref.localID)
-    // by hand: a step over a thousand layers reads each of their ids a few times
+    // parsed by hand for speed: an edit of thousands of layers reads each id several times
     let sessionID = -1
     let number = 0
     for (let i = 0; i < ref.length; i++) {
@@ -182,7 +233,7 @@ export class Doc {
     return this.#find(sessionID, localID)
   }
 
-  /** A node that the open write removed. */
+  /** Returns a node that the open write has removed, or null. */
   removed(key: string): DocNode | null {
     return this.#removed.get(key) ?? null
   }
@@ -199,7 +250,10 @@ export class Doc {
     for (const session of this.#sessions.values()) yield* session.values()
   }
 
-  /** The same for readings in parts, in another order: each node of the file is unpacked when its turn comes. */
+  /**
+   * Iterates over all nodes like `all`, but creates the nodes of the opened file only when their turn comes. This suits
+   * readers that stop and continue later. The order differs from that of `all`.
+   */
   *inTurn(): Iterable<DocNode> {
     const unread = this.#unread
     if (!unread) return yield* this.all()
@@ -212,13 +266,16 @@ export class Doc {
       for (const node of session.values()) if (!node.unread) yield node
   }
 
-  /** The records that were made here or read from the file so far. */
+  /** Iterates over the records that are in memory, without decoding more from the opened file. */
   *records(): Iterable<Readonly<NodeChange>> {
     for (const session of this.#sessions.values())
       for (const { read } of session.values()) if (read) yield read
   }
 
-  /** The nodes that the document was loaded with, less those that are gone or surely lacked these traits. */
+  /**
+   * Iterates over the nodes that the document was loaded with and that still exist. Skips nodes that had none of the
+   * given traits, such as a mask or an annotation, in the opened file. `traits` are bits of `Trait`.
+   */
   *loadedWith(traits: number): Generator<DocNode> {
     const unread = this.#unread
     if (!unread) return yield* this.all()
@@ -229,9 +286,12 @@ export class Doc {
     }
   }
 
-  /** All nodes but those that surely lack these traits, whether they were made here or come from the file. */
+  /**
+   * Iterates over all nodes, except those that surely have none of the given traits, such as a mask or an annotation.
+   * `traits` are bits of `Trait`.
+   */
   *having(traits: number): Generator<DocNode> {
-    // naming them unpacks them: they are listed with the others then
+    // this creates the matching nodes of the opened file, which the second loop then finds
     for (const _ of this.loadedWith(traits));
     for (const session of this.#sessions.values())
       for (const node of session.values()) if (node.mayHave(traits)) yield node
@@ -256,12 +316,19 @@ export class Doc {
     return this.blobs.add(bytes)
   }
 
-  /** A path's shape. It goes with the last layer and step that name it (`steps/passing.ts`). */
+  /**
+   * Stores the shape of a path and returns its index. The shape is dropped when no layer and no undo step uses it any
+   * more (`steps/passing.ts`).
+   */
   addNetwork(bytes: Uint8Array) {
     return this.blobs.add(bytes, true)
   }
 
-  /** The same for the path of a record that came with its blobs, when the pool had `size` of them. */
+  /**
+   * Does the same as `addNetwork` for a path that was received in a message: its shape can be dropped when nothing uses
+   * it any more. `size`: the number of blobs before the message. Shapes that the document already had are left as they
+   * are.
+   */
   passingNetwork({ vectorData }: NodeChange, size: number) {
     const index = vectorData?.vectorNetworkBlob
     if (index !== undefined && index >= size) this.blobs.letPass(index)
@@ -269,13 +336,14 @@ export class Doc {
 
   newGuid(): GUID {
     const taken = this.#sessions.get(this.sessionID)
-    // a large file's own layers usually have the first numbers, without a gap
+    // the layers of a large file usually have consecutive numbers from 1, which this skips at once
     if (taken?.has(this.#next)) this.#next = Math.max(this.#next, taken.size)
     while (taken?.has(this.#next) || (this.#unread?.indexOf(this.sessionID, this.#next) ?? -1) >= 0)
       this.#next++
     return { sessionID: this.sessionID, localID: this.#next++ }
   }
 
+  /** Returns the transform from a layer's own coordinates to those of its page. */
   pageMatrix(layer: Layer): Matrix {
     let matrix = layer.laid.transform
     let up = layer.parent
@@ -288,6 +356,7 @@ export class Doc {
 
   // ---------------------------------------------------------------- layout and views
 
+  /** Sets the position and size that layout has computed for a node. */
   place(node: DocNode, laid: Partial<Laid>) {
     const size = laid.size ?? node.size
     const transform = laid.transform ?? node.transform
@@ -299,8 +368,9 @@ export class Doc {
   }
 
   /**
-   * What a record says of the place that people see in a parent, which counts from where that and the layer itself begin;
-   * `before`: from where they did when the running write began.
+   * Converts a layer's visible position in its parent into the position that its record stores. They differ for groups
+   * whose contents have moved, and for the layers in these groups: see `fits`. `before`: converts by the state before
+   * the open write.
    */
   recorded(place: Matrix, node: DocNode | null, parent = node?.parent, before = false): Matrix {
     if (this.fits.size === 0 && !(before && this.fitsBefore.size > 0)) return place
@@ -309,7 +379,10 @@ export class Doc {
     return around ? moved(record, around.x, around.y) : record
   }
 
-  /** The place that people see of one that a record says; `before`: that they saw when the running write began. */
+  /**
+   * Converts a layer's recorded position into its visible position in the parent, as the inverse of `recorded`.
+   * `before`: converts by the state before the open write.
+   */
   seen(record: Matrix, node: DocNode, before = false): Matrix {
     if (this.fits.size === 0 && !(before && this.fitsBefore.size > 0)) return record
     const [own, around] = [this.#fitOf(node, before), this.#fitOf(node.parent, before)]
@@ -317,24 +390,30 @@ export class Doc {
     return own ? multiply(place, translation(own.x, own.y)) : place
   }
 
-  /** What was a group may be a frame by now. */
+  /** Returns the offset of a group from `fits`. Groups that have become frames since have none. */
   #fitOf(node: DocNode | null | undefined, before = false): Vector | undefined {
     const fits = node && before && this.fitsBefore.has(node) ? this.fitsBefore : this.fits
     const fit = node ? fits.get(node) : undefined
     return fit && isSizedByContent(node!) ? fit : undefined
   }
 
-  /** Lays out the top layer that a node lies in, if that is still owed: before it is read, and before it is written. */
+  /**
+   * Completes the pending layout of the top-level layer that contains a node. This must run before the node is read or
+   * written.
+   */
   layOutOwed(node: DocNode) {
     if (!this.owed.size) return
-    // not the topmost alone: a colleague may have put a top layer into another since
+    // all ancestors are checked: another user may have moved one top-level layer into another since
     for (const up of chain(node))
       if (this.owed.delete(up) && up.page) hooks.layout(this, { nodes: [up], bits: [255] })
   }
 
-  /** `moved`: only its place changed, not what it looks like. */
+  /**
+   * Marks a node as changed in these groups of fields. `moved`: whether only its position changed, and not its
+   * appearance.
+   */
   touch(node: DocNode, groups: number, moved = false) {
-    // what a layer does over time is no part of how it stands, and no panel's layer
+    // keyframes and animations aren't layers, so neither layout nor the layers panel depends on them
     if (isMotion(node.type)) {
       node.seen++
       return
@@ -344,20 +423,23 @@ export class Doc {
     this.#tell(node, groups, moved)
   }
 
-  /** The same paints show in other colours: nothing has to be laid out or measured. */
+  /**
+   * Marks a node whose paints only have new colours. Unlike `touch`, this causes no layout and no new bounding boxes.
+   */
   recolor(node: DocNode) {
     node.over = undefined
     node.plain = undefined
     this.#tell(node, FieldGroup.COLORS, false, true)
   }
 
-  /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed. */
+  /** Marks a layer to be redrawn wherever it is shown, although none of its fields changed. */
   refresh(layer: Layer) {
     const node = layer.node
     this.touch(node, 0)
     if (!this.recent.has(node)) this.recent.set(node, { before: {} })
   }
 
+  /** Returns the changes since the last call. */
   takeChanges(): Changes {
     const changes = this.changes
     changes.groups = this.told.take()
@@ -367,7 +449,7 @@ export class Doc {
 
   // ---------------------------------------------------------------- writing records
 
-  /** Begins notes of what changes; null ends them. */
+  /** Starts recording changes in `trace`, the change log of a write. Null stops it. */
   note(trace: Trace | null) {
     this.trace = trace
     this.fitsBefore.clear()
@@ -375,7 +457,7 @@ export class Doc {
     if (trace) for (const [node, { removed }] of trace) if (removed) this.#removed.set(node.key, node)
   }
 
-  /** Takes a whole document; what was there is gone. Records keep their blob numbers. */
+  /** Replaces the whole document. Blobs keep their indexes, to which the records refer. */
   load(records: readonly NodeChange[], blobs: readonly Uint8Array[]) {
     this.#clear(null, blobs)
     const all: DocNode[] = []
@@ -388,14 +470,20 @@ export class Doc {
     this.#plant(all)
   }
 
-  /** The same without decoding it: most layers of a large document aren't needed for its first picture. */
+  /**
+   * Replaces the whole document by an opened file, without decoding its nodes. Most layers of a large document aren't
+   * needed for its first frame.
+   */
   loadUnread(unread: UnreadTree) {
     this.#clear(unread, unread.nodes.blobs)
     this.#count = unread.nodes.count
     this.#plant(unread.roots.map((index) => this.#unpack(unread, index)))
   }
 
-  /** What it is now. Whatever is done to it later makes new records. */
+  /**
+   * Returns the current state of the document. Later changes don't affect it, since they replace records instead of
+   * modifying them.
+   */
   moment(): Moment {
     const opened = this.#unread
     const records: Readonly<NodeChange>[] = []
@@ -411,7 +499,7 @@ export class Doc {
     return { opened, records, gone, blobs: this.blobs.items.slice() }
   }
 
-  /** Takes over what another document was. */
+  /** Replaces the whole document by a state that `moment` returned, usually in another engine. */
   loadMoment({ opened, records, gone, blobs }: Moment) {
     if (!opened) return this.load(records, blobs)
     this.loadUnread(opened.again())
@@ -425,10 +513,10 @@ export class Doc {
     })
   }
 
-  /** For `DocNode.unpack` alone. */
+  /** Creates the children of a node from the opened file. Only `DocNode.unpack` may call this. */
   unpackChildren(parent: DocNode) {
     const { unread, index } = parent
-    // a node of the document before
+    // the node belongs to a document that was replaced since
     if (!unread || unread !== this.#unread) return
     for (let child = index + 1; child < unread.endOf(index); child = unread.endOf(child)) {
       const node = this.#unpack(unread, child)
@@ -465,7 +553,7 @@ export class Doc {
     this.blobs = BlobPool.of(blobs)
   }
 
-  /** Hangs the nodes of a new document into their tree. */
+  /** Builds the tree of a newly loaded document. */
   #plant(nodes: readonly DocNode[]) {
     this.root = this.node('0:0')
     const parents = new Set<DocNode>()
@@ -477,7 +565,10 @@ export class Doc {
     if (this.root) for (const page of this.root.nodes) if (page.type === 'CANVAS') this.#setPage(page, page)
   }
 
-  /** Runs several changes before the tree is put in order: a parent may arrive after its children. */
+  /**
+   * Runs several changes, and sorts lists of children and finds the nodes' pages only at the end. Within a batch, a
+   * parent may be added after its children.
+   */
   batch(change: () => void) {
     if (this.#batch) return change()
     const batch = { lists: new Set<DocNode>(), left: new Set<DocNode>(), nodes: new Set<DocNode>() }
@@ -495,14 +586,17 @@ export class Doc {
     }
   }
 
-  /** Runs changes that give so many nodes another place among their siblings. */
+  /** Runs changes that move `count` nodes to other parents or positions, as a batch if that is faster. */
   moving(count: number, change: () => void) {
-    // layout that is still owed looks at the lists meanwhile
+    // pending layout reads the lists of children during the changes, so they must be sorted at all times
     if (count < MANY || this.owed.size) change()
     else this.batch(change)
   }
 
-  /** Makes a node, or brings a removed one back; an existing one gets exactly these fields. */
+  /**
+   * Creates a node with this record, or restores a removed node. An existing node gets exactly the fields of the
+   * record.
+   */
   put(rec: NodeChange): DocNode {
     const old = this.node(rec.guid)
     if (old) {
@@ -518,7 +612,7 @@ export class Doc {
     this.replaced?.push(node.guid, null)
     const trace = this.trace?.get(node)
     if (trace) {
-      // removed and made again in one write: the notes read as if its fields had changed
+      // removed and created again in one write: the log then says that the fields changed
       delete trace.removed
       for (const field in { ...node.rec, ...rec } as Record<string, unknown>)
         if (!(field in trace.before))
@@ -539,7 +633,7 @@ export class Doc {
     return node
   }
 
-  /** Removes one record; what hung under it waits for a parent of that id. */
+  /** Removes a single node. Its children stay without a parent until a node with the same id is created. */
   drop(node: DocNode) {
     node.unpack()
     this.replaced?.push(node.guid, node.rec)
@@ -560,7 +654,7 @@ export class Doc {
     this.population++
     this.#count--
     for (const child of [...node.nodes, ...node.motion]) {
-      // in a batch the lists still name children that were taken out before
+      // during a batch, the list may still contain children that were moved away
       if (child.parent !== node) continue
       this.#detach(child)
       this.#attach(child)
@@ -575,7 +669,7 @@ export class Doc {
     this.changes.gone.add(node)
   }
 
-  /** Sets fields as they come; undefined clears one. */
+  /** Sets fields of a node. The value undefined clears a field. */
   assign(node: DocNode, fields: Partial<NodeChange>) {
     const old = node.rec
     let rec: NodeChange | null = null
@@ -609,29 +703,33 @@ export class Doc {
       this.#pagesChanged()
       if (retyped) this.#setPage(node, this.#pageOf(node))
     }
-    // who is painted on top of whom changes without any list doing so
+    // the paint order of siblings can change although the list of children doesn't
     if (meaning & Meaning.ORDER && node.page && turnsOver(node, before)) this.stale.pages.add(node.page)
     const painted = unpainted < count || this.stale.boxes.has(node)
     this.touch(node, groupsIn(meaning, before, rec), count === 1 && (meaning & Meaning.TRANSFORM) !== 0)
     if (!painted) this.stale.boxes.delete(node)
   }
 
-  /** Notes the old values of fields, where these weren't noted before. */
+  /**
+   * Adds the old values of changed fields to the log of the open write and to `recent`. Values that are already there
+   * stay, as they are older.
+   */
   #note(node: DocNode, before: Partial<NodeChange>) {
     const { trace, recent } = this
     const fresh = recent.get(node)
     if (fresh && !fresh.created) addFields(fresh.before, before)
     const known = trace?.get(node)
     if (known && !known.created) addFields(known.before, before)
-    // both may hold the same notes: whoever hears of recent ones is done with them before the write ends
+    // both logs may share this object: readers of `recent` have finished with it before the write ends
     const notes = { before, laid: undefined }
     if (trace && !known) trace.set(node, notes)
     if (!fresh) recent.set(node, notes)
   }
 
   /**
-   * Writes a box that layout gave a node into its record. The open write has noted the old one, and everybody has heard
-   * of this; but where something is worked out from the record, it is a change like any other.
+   * Stores a position and size computed by layout in the node's record. The write's log already contains the old
+   * values, and listeners were notified when layout ran, so this does neither. If variables or components depend on the
+   * record, it is changed with `assign` like any other.
    */
   keepLaid(node: DocNode, size: Vector | null, transform: Matrix | null) {
     const old = node.rec
@@ -643,7 +741,10 @@ export class Doc {
     node.take(rec, (size ? Meaning.SIZE : 0) | (transform ? Meaning.TRANSFORM : 0))
   }
 
-  /** Writes down when a layer was edited. Once a second a step does so for all that it touched, and nothing shows it. */
+  /**
+   * Stores when a layer was last edited. This happens for many layers with each undo step and isn't displayed anywhere,
+   * so only the write's log is updated, without redrawing or notifying.
+   */
   keepStamp(node: DocNode, editInfo: NodeChange['editInfo']) {
     const old = node.rec
     if (node.over !== null || !this.trace || inComponent(node)) return this.assign(node, { editInfo })
@@ -664,7 +765,10 @@ export class Doc {
     return node
   }
 
-  /** Puts a node into its parent's list, at the end; without a parent it waits for one. */
+  /**
+   * Adds a node to the end of its parent's list of children, and returns the parent. If the parent doesn't exist yet,
+   * the node waits for it, and the result is null.
+   */
   #hang(node: DocNode): DocNode | null {
     const ref = node.parentGuid
     const parent = this.node(ref)
@@ -725,7 +829,7 @@ export class Doc {
     this.trace?.lists.add(parent)
     if (parent.page) {
       this.stale.pages.add(parent.page)
-      // an only paint carries its layer's opacity itself, until something lies in that layer
+      // a translucent layer without children may apply its opacity to its single paint, but with children it can't
       if ((parent.rec.opacity ?? 1) < 1) this.stale.boxes.add(parent)
     }
     this.marked.add(parent, FieldGroup.LAYOUT)
@@ -763,7 +867,7 @@ export class Doc {
     }
     if (page) this.stale.pages.add(page)
     node.page = page
-    // its children learn it when they are made
+    // children that don't exist as objects yet get their page when they are created
     if (node.packed) return
     for (const child of node.nodes) this.#setPage(child, child.type === 'NONE' ? null : page)
     for (const child of node.motion) this.#setPage(child, page)
@@ -806,7 +910,7 @@ function noChanges(): Changes {
   }
 }
 
-/** Puts a node at the end of its parent's list. */
+/** Adds a node to the end of one of its parent's lists: `nodes` for layers, `motion` for keyframes and animations. */
 function adopt(parent: DocNode, node: DocNode) {
   const list = isListed(node.type) ? 'nodes' : 'motion'
   node.parent = parent
@@ -831,7 +935,7 @@ function isSorted(list: readonly DocNode[]): boolean {
   return true
 }
 
-/** Moves the last child of a sorted list to where it belongs. */
+/** Moves a node from the end of its parent's list to its sorted position. The rest of the list must be sorted. */
 function settleLast(parent: DocNode, node: DocNode) {
   const list = parent.nodes[parent.nodes.length - 1] === node ? parent.nodes : parent.motion
   const at = placeIn(list, node, list.length - 1)
@@ -840,7 +944,7 @@ function settleLast(parent: DocNode, node: DocNode) {
   list.splice(at, 0, node)
 }
 
-/** Where a node is or belongs among the first `count` of a sorted list. */
+/** Returns the index that a node has, or should get, among the first `count` nodes of a sorted list. */
 function placeIn(list: readonly DocNode[], node: DocNode, count: number): number {
   let low = 0
   let high = count
@@ -852,7 +956,10 @@ function placeIn(list: readonly DocNode[], node: DocNode, count: number): number
   return low
 }
 
-/** A flow that paints its first child on top does so, stops it, or gets or loses a child. */
+/**
+ * Whether a change affects the paint order in an auto layout that paints its first child on top: the option was
+ * switched, or a child now takes part in the layout or doesn't any more.
+ */
 function turnsOver(node: DocNode, changed: object): boolean {
   if ('stackReverseZIndex' in changed) return true
   return !!node.parent?.rec.stackReverseZIndex && ('visible' in changed || 'stackPositioning' in changed)

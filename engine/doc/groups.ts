@@ -3,26 +3,29 @@ import type { NodeChange } from '../layer.ts'
 
 const { GEOMETRY, SHAPE, DETAILS, LAYOUT, COLORS, COMPONENT, TEXT, REST } = FieldGroup
 
-/** What a change of a field means beside its group, in the bits above those. */
+/** What a change of a field can affect besides its `FieldGroup`. These bits are combined with those of the groups. */
 export const Meaning = {
-  /** The bits of the groups themselves. */
+  /** Mask for the bits of the field groups. */
   GROUPS: 255,
-  /** It is no field of the layer: it says which one, or what happens to it. */
+  /** The field isn't part of a layer's record. It only says which node a message changes, and how. */
   MESSAGE: 1 << 8,
-  /** The layer's pixels stay as they are. */
+  /** The change doesn't affect the layer's pixels. */
   UNPAINTED: 1 << 9,
   TRANSFORM: 1 << 10,
   SIZE: 1 << 11,
   TYPE: 1 << 12,
   PARENT: 1 << 13,
   NAME: 1 << 14,
-  /** Who is painted on top of whom may change without any list doing so. */
+  /** The change can affect the paint order of siblings although no list of children changes. */
   ORDER: 1 << 15,
-  /** Which groups change depends on the values. */
+  /** Which field groups changed depends on the old and new values, see `groupsIn`. */
   MIXED: 1 << 16,
-  /** May bring in, or be, what variables, styles and components go by. The others concern their own layer alone. */
+  /**
+   * Other layers can depend on the field, because it belongs to a variable, style or component or refers to one. Fields
+   * without this bit only affect their own layer.
+   */
   SHARED: 1 << 17,
-  /** Another record altogether. */
+  /** All bits, for a record that is replaced completely. */
   ALL: (1 << 18) - 1,
 } as const
 
@@ -41,27 +44,27 @@ group(
   variableWidthPoints strokeBrush brushType scatterStrokeSettings stretchStrokeSettings dynamicStrokeSettings
   transformModifiers frameMaskDisabled`,
 )
-// strokes may take space in auto layout
+// strokes can take up space in auto layout
 group(
   SHAPE | LAYOUT,
   `strokeWeight strokeAlign borderTopWeight borderRightWeight borderBottomWeight borderLeftWeight
   borderStrokeWeightsIndependent`,
 )
-// areas may have colours of their own, and text may follow the path
+// areas of a path can have their own colours, and text can follow the path
 group(SHAPE | LAYOUT | COLORS, 'vectorData')
 group(
   DETAILS,
   'name visible locked mask maskType booleanOperation isSlot isSlotContent proportionsConstrained',
 )
 group(LAYOUT, 'horizontalConstraint verticalConstraint minSize maxSize bordersTakeSpace')
-// a row's icon shows these, but no gap or padding
+// the layer's icon in the layers panel depends on these fields, unlike gaps and padding
 group(LAYOUT | DETAILS, 'resizeToFit stackMode stackWrap stackPositioning')
 group(
   COLORS,
   `fillPaints strokePaints effects styleIdForFill styleIdForEffect backgroundColor
   backgroundOpacity backgroundEnabled opacity blendMode`,
 )
-// it may bring a stroke where there was none
+// the style may add a stroke, which can take up space in auto layout
 group(COLORS | LAYOUT, 'styleIdForStrokeFill')
 group(
   COMPONENT,
@@ -69,9 +72,9 @@ group(
   variantPropSpecs stateGroupPropertyValueOrders propsAreBubbled parameterConsumptionMap
   variableModeBySetMap layerKey detachedSymbolId slotContentId`,
 )
-// a row knows the layer that it lies in
+// the layers panel also shows the parent of a layer
 group(REST | DETAILS, 'parentIndex')
-// these two also say which icon a layer's row has
+// the layer's icon in the layers panel depends on these two fields as well
 group(COMPONENT | DETAILS, 'type isStateGroup')
 group(
   TEXT,
@@ -81,7 +84,7 @@ group(
   fontVariantNumericSpacing fontVariantNumericFraction fontVariantOrdinal fontVariantSlashedZero leadingTrim textWrapStyle hyperlink textPathStart`,
 )
 
-/** The group of a field that changed, as NODES_CHANGED tells it. */
+/** Returns the field group that the NODES_CHANGED event reports for a field. */
 function groupOf(field: string): number {
   const known = byName.get(field)
   if (known !== undefined) return known
@@ -115,7 +118,7 @@ const MEANINGS: Readonly<Record<string, number>> = {
 }
 const meanings = new Map<string, number>()
 
-/** The group of a field and what else its change means. */
+/** Returns the group of a field, combined with the bits of `Meaning` for it. */
 export function meaningOf(field: string): number {
   const known = meanings.get(field)
   if (known !== undefined) return known
@@ -126,19 +129,25 @@ export function meaningOf(field: string): number {
   return bits
 }
 
-/** A fill that becomes or stops being a picture changes its row in the layer list too. */
+/**
+ * Returns the groups of the fields that changed. `before` has the old values of the changed fields only, `after` the
+ * new record.
+ */
 export function groupsOf(before: Partial<NodeChange>, after: Partial<NodeChange>): number {
   let meaning = 0
   for (const field in before) meaning |= meaningOf(field)
   return groupsIn(meaning, before, after)
 }
 
-/** The same where the fields were gone through already. */
+/**
+ * Returns the groups of the fields that changed, like `groupsOf`. `meaning` combines the results of `meaningOf` for all
+ * changed fields.
+ */
 export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Partial<NodeChange>): number {
   let groups = meaning & Meaning.GROUPS
   if (!(meaning & Meaning.MIXED)) return groups
   if ('fillPaints' in before && shows(before) !== shows(after)) groups |= DETAILS
-  // in a flow that counts them strokes take room
+  // a stroke that appears or disappears can take up space in auto layout
   if ('strokePaints' in before && isSeen(before.strokePaints) !== isSeen(after.strokePaints)) groups |= LAYOUT
   if (after.styleType && 'fillPaints' in before && isSeen(before.fillPaints) !== isSeen(after.fillPaints))
     groups |= LAYOUT
@@ -146,7 +155,7 @@ export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Pa
   return groups
 }
 
-/** The styles of single words, where some have a colour of their own. */
+/** Returns the styles of a text's parts if at least one of them has its own colour. */
 const coloredWords = ({ textData }: Partial<NodeChange>) =>
   textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints) && textData.styleOverrideTable
 

@@ -2,10 +2,13 @@ import { DETAIL_GROUPS } from '../engine.ts'
 import type { Changes } from './doc.ts'
 import type { DocNode } from './node.ts'
 
-/** So many changes can be told as a difference; who asks later reads the whole list. */
+/** Maximum number of logged changes. Readers that are further behind read the whole list of layers again. */
 const KEPT = 8192
 
-/** Which rows of the layer list changed since a version. */
+/**
+ * Logs which layers changed, so that the layers panel only updates their rows. Each set of changes gets a version
+ * number.
+ */
 export class LayerLog {
   version = 1
   #entries: { version: number; node: DocNode; page: DocNode | null; listed: boolean }[] = []
@@ -35,7 +38,10 @@ export class LayerLog {
     this.#entries = []
   }
 
-  /** Changed layers, true with those whose lists changed; null when the version is too old to tell. */
+  /**
+   * Returns the layers of a page that changed after a version, and the ids of layers that left the page. The map's
+   * value is true if the layer's list of children changed, too. Null if the log doesn't go back that far.
+   */
   since(page: DocNode, version: number): { changed: Map<DocNode, boolean>; removed: string[] } | null {
     if (version < this.#oldest || version > this.version) return null
     const changed = new Map<DocNode, boolean>()

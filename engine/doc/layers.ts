@@ -11,16 +11,22 @@ import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
 
-/** What a layer is by its place in the tree; `src/shared/document/kinds.ts` says what it is by itself. */
+/**
+ * Functions that classify layers by their position in the tree. Those for which the type and flags of a layer are
+ * enough are in `src/shared/document/kinds.ts`.
+ */
 
-/** A layer and what it lies in, from the inside out. */
+/** Returns a layer and all its ancestors, from the inside out. */
 export function chain<L extends Layer>(layer: L | null): L[] {
   const found: L[] = []
   for (let up = layer; up && found.length < MAX_DEPTH; up = up.parent as L | null) found.push(up)
   return found
 }
 
-/** As the list of layers has them, back to front: a row may be painted the other way round. */
+/**
+ * Compares two nodes by their order in the tree, back to front, parents before their children. This isn't always the
+ * paint order: an auto layout can paint its first child on top.
+ */
 export function byTree(a: DocNode, b: DocNode): number {
   if (a.parent === b.parent) return byPosition(a, b)
   const [ups, others] = [chain(a).reverse(), chain(b).reverse()]
@@ -29,13 +35,13 @@ export function byTree(a: DocNode, b: DocNode): number {
   return up && other ? byPosition(up, other) : ups.length - others.length
 }
 
-/** Without layers that lie in another one of the list: what takes that one along takes them along. */
+/** Returns the layers that aren't inside another layer of the list. */
 export function outermost<L extends Layer>(layers: readonly L[]): L[] {
   const listed = new Set<Layer>(layers)
   return layers.filter((layer) => !chain(layer.parent).some((up) => listed.has(up)))
 }
 
-/** Layers by what they lie in. */
+/** Groups nodes by their parent. */
 export function byParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
   const sets = new Map<DocNode, DocNode[]>()
   for (const node of nodes) {
@@ -47,8 +53,8 @@ export function byParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
 }
 
 /**
- * Which of its parent's children each one is. Thousands that come in the order in which they lie there take no longer
- * than the last of them.
+ * Returns the index of each node among its parent's children. This is fast even for thousands of nodes if they are in
+ * the same order as in their parents.
  */
 export function placesOf(nodes: readonly DocNode[]): number[] {
   const passed = new Map<DocNode, number>()
@@ -61,7 +67,10 @@ export function placesOf(nodes: readonly DocNode[]): number[] {
   })
 }
 
-/** A group whose last layer left has nothing to hold, nor has one that held it alone. */
+/**
+ * Calls `end` for each of these groups that is empty, then for its parent if that is a group that has become empty,
+ * too. `end` must remove the group.
+ */
 export function endEmptied(parents: Iterable<DocNode>, end: (group: DocNode) => void) {
   for (let group of parents)
     while (group.parent && isSizedByContent(group) && !group.nodes.length) {
@@ -71,19 +80,22 @@ export function endEmptied(parents: Iterable<DocNode>, end: (group: DocNode) => 
     }
 }
 
-/** The layer itself, or the instance on the page that shows it. */
+/**
+ * Returns the layer itself if it is stored in the document. For a layer inside an instance, returns the outermost
+ * instance that contains it.
+ */
 export const storedAround = (layer: Layer): DocNode =>
   layer.holder ? storedAround(layer.holder) : (layer as DocNode)
 
 export const pageOf = (layer: Layer): DocNode | null => storedAround(layer).page
 
-/** The upright box of a layer on its page, strokes and effects left out. */
+/** Returns the bounding box of a layer on its page, without strokes and effects. */
 export function layerBox(layer: Layer): Box {
   const { x, y } = layer.laid.size
   return boundsOf(layer.node.doc.pageMatrix(layer), 0, 0, x, y)
 }
 
-/** What `kinds.ts` asks, of a layer as it is shown. */
+/** Returns a layer's type and flags as the user sees them, for the functions in `kinds.ts`. */
 export const shownKind = (layer: Layer): Kind =>
   layer.whole ?? {
     type: layer.get('type'),
@@ -91,41 +103,53 @@ export const shownKind = (layer: Layer): Kind =>
     isStateGroup: layer.get('isStateGroup'),
   }
 
-/** False for groups and repeats: they show their layers, whatever fills and strokes are stored with them. */
+/**
+ * Whether a layer paints its own fills and strokes. Groups and repeats only show their children, even if fills are
+ * stored with them.
+ */
 export const paintsItself = (layer: Layer): boolean => !isUnpainted(shownKind(layer))
 
-/** Its layers are painted; those of joined shapes only make up its outline. */
+/** Whether a layer's children are painted. Those of a boolean group only determine its outline. */
 export const paintsChildren = (layer: Layer): boolean =>
   layer.children.length > 0 && layer.get('type') !== 'BOOLEAN_OPERATION'
 
-/** Frames cut off what sticks out of them unless told otherwise; groups never do. */
+/** Whether a layer clips its children to its box. Frames do, unless the user has switched it off; groups never do. */
 export const clipsChildren = (layer: Layer): boolean =>
   isDesign(shownKind(layer)) && !layer.get('frameMaskDisabled')
 
-/** A design that shows its name on the canvas: it lies on a page or in a section. */
+/**
+ * Whether a node is a frame, component, instance or section that is directly on a page or in a section. The canvas
+ * shows the names of these.
+ */
 export const isTopDesign = (node: DocNode): boolean => holdsDesigns(node.parent?.type) && isDesign(node)
 
-/** A place on the page as one in the space of a layer there, for what is put into that. */
+/** Converts a transform on the page into one relative to `parent`, for a layer that is put into that parent. */
 export const placeUnder = (parent: Layer, onPage: Matrix): Matrix =>
   parent.node.type === 'CANVAS' ? onPage : multiply(invert(parent.node.doc.pageMatrix(parent)), onPage)
 
-/** What was removed stays so: brought back, it is another node. */
+/**
+ * Whether a layer was removed from the document. This stays true if undo restores the layer, as that creates a new node
+ * object.
+ */
 export function isGone({ node, holder }: Layer): boolean {
   return !node.page || (!!holder && isGone(holder))
 }
 
 /**
- * Whether a layer is gone from a page, if only to another one: what instances need of a deleted component is kept where
- * nobody sees it.
+ * Whether a layer isn't on this page any more. Deleted components that instances still need aren't removed, but moved
+ * to a hidden page.
  */
 export const hasLeft = (page: DocNode | null, layer: Layer): boolean =>
   isGone(layer) || pageOf(layer) !== page
 
-/** Whether a layer stands where a component puts it: those inside instances, and the holder of a slot's content. */
+/**
+ * Whether a component determines the position of a layer, so that the user can't move it. This applies to layers inside
+ * instances, and to the layer that contains the content of a slot.
+ */
 export const isPinned = (layer: Layer): boolean =>
   !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')
 
-/** Whether a layer lies in a component or an instance, or is one. */
+/** Whether a node is a component or an instance, or is inside one. */
 export function inComponent(node: DocNode): boolean {
   let up: DocNode | null = node
   for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
@@ -133,7 +157,7 @@ export function inComponent(node: DocNode): boolean {
   return false
 }
 
-/** Copies of library assets are changed by updates alone. */
+/** Whether a layer belongs to a local copy of a library asset. Only updates from the library change such copies. */
 export function isLibraryCopy(layer: Layer): boolean {
   let up: Layer | null = layer
   for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
@@ -141,16 +165,17 @@ export function isLibraryCopy(layer: Layer): boolean {
   return false
 }
 
-/** Pages, and components: those stand on a page. */
+/** Types of nodes that can't be put into a slot of an instance. */
 const NOT_IN_SLOTS = new Set(['CANVAS', 'SYMBOL'])
 
-/** Whether a layer may go into a slot of an instance. */
+/** Whether a node can be put into a slot of an instance. */
 export function canFill(node: DocNode, slot: Layer): boolean {
   const way = chain(slot)
   const instance = way.find((up) => !up.holder) as DocNode
   return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.barredFrom([node], instance)
 }
 
+/** Whether a node can be moved into `parent`. */
 export function canMove(node: DocNode, parent: DocNode): boolean {
   const { root } = node.doc
   if (node === root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
@@ -159,13 +184,13 @@ export function canMove(node: DocNode, parent: DocNode): boolean {
   return !chain(parent).includes(node) && !hooks.barredFrom([node], parent)
 }
 
-/** What stands for the layers that fill a slot, in the instance that shows them. */
+/** For the content that users put into slots: the component's slot layer that it replaces in the instance. */
 const slots = new WeakMap<DocNode, Layer>()
 export const standsIn = (filling: DocNode, slot: Layer) => slots.set(filling, slot)
 
 /**
- * Where a layer lies among the children that it shows with. What fills a slot counts its own place from the instance that
- * keeps it, which may be further out.
+ * Returns the transform of a layer relative to the parent in which the user sees it. The content of a slot is stored
+ * relative to an instance that may be further out.
  */
 export function placeWithin(layer: Layer): Matrix {
   const { node } = layer

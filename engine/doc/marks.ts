@@ -1,15 +1,22 @@
 import type { DocNode } from './node.ts'
 
+/** The bit that marks a node as already returned by `Marks.fresh`. */
 const GIVEN = 0x8000
 
 /**
- * Collects bits by node. A step touches thousands of nodes several times each: in a map, looking them up would take
- * more time than what is done with them.
+ * A collection of nodes, with some bits for each. One edit can change thousands of nodes, each of them several times,
+ * and looking them up in a map would take longer than processing them.
  */
 export class Marks {
-  /** By the nodes' numbers: the bits and one more, 0 for a node that isn't here, and whether `fresh` gave them out. */
+  /**
+   * The bits of each node plus 1, by the node's serial number. 0 means that the node isn't in the collection. `GIVEN`
+   * is set if `fresh` has returned the node.
+   */
   #bits = new Uint16Array(256)
-  /** In the order in which they came, with those that left since. The list keeps its room for the next ones. */
+  /**
+   * The nodes in the order in which they were added, including those that were deleted since. `clear` keeps the array's
+   * length, so that its memory is reused.
+   */
   readonly #nodes: (DocNode | null)[] = []
   #listed = 0
   #size = 0
@@ -22,7 +29,7 @@ export class Marks {
     return serial < this.#bits.length && this.#bits[serial] !== 0
   }
 
-  /** Answers whether the node is new here. */
+  /** Adds a node, or adds bits to those that it has. Returns true if the node is new in the collection. */
   add(node: DocNode, bits = 0): boolean {
     const { serial } = node
     if (serial >= this.#bits.length) {
@@ -61,14 +68,14 @@ export class Marks {
     }
   }
 
-  /** Few ever leave; one that came again is listed twice. */
+  /** Removes deleted nodes from the list, and the duplicates of nodes that were deleted and added again. */
   #dropLeft() {
     const here = new Set(this.#nodes.slice(0, this.#listed).filter((node) => this.has(node!)))
     this.#listed = 0
     for (const node of here) this.#nodes[this.#listed++] = node
   }
 
-  /** What is here now. */
+  /** Returns all nodes with their bits, in the order in which they were added. */
   list(): Marked {
     const nodes = new Array<DocNode>(this.#size)
     const all = new Array<number>(this.#size)
@@ -80,7 +87,7 @@ export class Marks {
     return { nodes, bits: all }
   }
 
-  /** What was added since somebody last asked here, again or for the first time. All of it stays. */
+  /** Returns the nodes that were added, or added again, since the last call of `fresh`. They stay in the collection. */
   fresh(): Marked {
     const fresh = { nodes: [] as DocNode[], bits: [] as number[] }
     for (let i = 0; i < this.#listed; i++) {
@@ -94,6 +101,7 @@ export class Marks {
     return fresh
   }
 
+  /** Returns all nodes with their bits, and empties the collection. */
   take(): Marked {
     const marked = this.list()
     this.clear()
@@ -103,7 +111,7 @@ export class Marks {
 
 const idle: Marks[] = []
 
-/** Empty marks for one pass over a document; whoever is done gives them back. */
+/** Returns an empty collection from a pool. The caller gives it back with `returnMarks`. */
 export const borrowMarks = (): Marks => idle.pop() ?? new Marks()
 
 export function returnMarks(...all: readonly Marks[]) {
@@ -115,7 +123,7 @@ export function returnMarks(...all: readonly Marks[]) {
 
 export interface Marked {
   readonly nodes: readonly DocNode[]
-  /** Of each. */
+  /** The bits of each node, in the same order as `nodes`. */
   readonly bits: readonly number[]
 }
 

@@ -38,7 +38,10 @@ import { UnreadTree } from './unread.ts'
 
 const fieldById = MODEL.def('NodeChange').byId
 
-/** Loads a whole document from its message, which is the document's from now on. */
+/**
+ * Loads a whole document from its decoded message. The document keeps parts of the message, so the caller must not
+ * change it afterwards.
+ */
 export function loadMessage(doc: Doc, message: Message) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
   const records = (withOwnRecord(message).nodeChanges ?? []).filter((rec) => rec.guid)
@@ -50,12 +53,18 @@ export function loadMessage(doc: Doc, message: Message) {
 
 const indexed = new WeakMap<Uint8Array, DocumentIndex>()
 
-/** Does the part of loading these bytes that needs no engine, for a page that still waits for one. */
+/**
+ * Indexes the bytes of a document before an engine is ready, so that `loadEncoded` is faster later. The page can pass
+ * an `index` that a worker has built.
+ */
 export function indexAhead(bytes: Uint8Array, index = indexed.get(bytes) ?? indexDocument(bytes)): void {
   if (index) indexed.set(bytes, index)
 }
 
-/** Loads a document from its bytes, which must stay as they are. False leaves broken or odd bytes to the decoder. */
+/**
+ * Loads a document from its bytes without decoding the nodes, which happens later. The bytes must not change
+ * afterwards. Returns false for damaged or unusual bytes: the caller then decodes the whole document.
+ */
 export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
   const index = indexed.get(bytes) ?? indexDocument(bytes)
   indexed.delete(bytes)
@@ -63,36 +72,42 @@ export function loadEncoded(doc: Doc, bytes: Uint8Array): boolean {
   const nodes = new EncodedNodes(bytes, index.nodes)
   const keep = nodes.derivedDataVersion === DERIVED_DATA_VERSION
   const unread = new UnreadTree(nodes, index.tree, (rec) => asStored(rec, keep))
-  // pages without the record that they hang on get a new one
+  // if the document's root record is missing, `loadMessage` creates one
   if (unread.indexOf(DOCUMENT_GUID.sessionID, DOCUMENT_GUID.localID) < 0) return false
   doc.loadUnread(unread)
   return true
 }
 
 function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {
-  // not deleted: that would make slow objects of all records
+  // set to undefined, not deleted: deleting a field makes all later access to the object slow
   if (rec.phase) rec.phase = undefined
   if (!keepDerived)
     for (const field of DERIVED) if (field in rec) (rec as Record<string, unknown>)[field] = undefined
   return rec
 }
 
-/** Records of removed nodes that may still come back. */
+/**
+ * Access to the records of removed nodes that undo can restore. Other users' changes are applied to these records, too.
+ */
 export interface Removed {
   read(guid: GUID): NodeChange | undefined
-  /** `isFitted`: its place only follows from what lies in it. */
+  /**
+   * Writes fields of a removed node. `isFitted`: the node is a group whose position changed only because its contents
+   * did.
+   */
   write(guid: GUID, fields: Partial<NodeChange>, isFitted: boolean): void
 }
 
 interface Applying {
-  /** What still hangs under a removed node at the end goes too. */
+  /** Whether removing a node also removes the children that the message doesn't move elsewhere. */
   whole?: boolean
+  /** Removed nodes that can still be restored. Without it, changes to removed nodes are ignored. */
   removed?: Removed
 }
 
 /**
- * Applies a message as the store's table does: a removal takes one node, a creation replaces the whole record,
- * changes of unknown nodes are dropped.
+ * Applies a change message by the rules that the store uses: a removal removes one node without its children, a
+ * creation replaces the whole record, and changes of unknown nodes are ignored.
  */
 export function applyMessage(doc: Doc, message: Message, { whole = false, removed: past }: Applying = {}) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
@@ -111,9 +126,12 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
   const merged = itemMerger(message)
   let laid: ReturnType<typeof laidIn> | undefined
   const fitOf = (guid: GUID) => (laid ??= laidIn(message)).get(guidKey(guid))?.fit
-  /** The place that a layer in a group comes back to counts from where that began, whatever moved its corner since. */
+  /**
+   * Converts the new position of a removed layer if the message also moves the origin of the layer's group. Undo
+   * restores the layer relative to the old origin.
+   */
   const fromOldCorner = ({ parentIndex }: NodeChange, transform: Matrix) => {
-    // a group that is gone, too, comes back to its new corner
+    // a group that was removed as well is restored with its new origin, so the position is right already
     if (!parentIndex || !doc.node(parentIndex.guid)) return transform
     const fit = fitOf(parentIndex.guid)
     return fit ? moved(transform, fit.x, fit.y) : transform
@@ -162,15 +180,21 @@ export function applyMessage(doc: Doc, message: Message, { whole = false, remove
   for (const node of removed) if (!node.parent) removeTree(doc, node)
 }
 
-/** What of a message's change is no part of the record, or no longer true elsewhere. */
+/**
+ * Fields of a change that aren't copied into another document: they aren't part of the record, or are only valid in the
+ * document they come from.
+ */
 const LEFT = ['phase', 'clearedFields', 'derivedTextData', 'derivedSymbolData'] as const
 
-/** Makes new records for this document of those in a message from elsewhere, with blobs of its own. */
+/**
+ * Returns a function that converts a node from another document's message into a record for this document. Its blobs
+ * are added to this document.
+ */
 export function takenFrom(doc: Doc, { blobs }: Message): (change: NodeChange) => NodeChange {
   const blobIndex = (index: number) => doc.addBlob(blobs?.[index]?.bytes ?? new Uint8Array())
   return (change) => {
     const rec = { ...change }
-    // not deleted: that would make slow objects of all records
+    // set to undefined, not deleted: deleting a field makes all later access to the object slow
     for (const field of LEFT) if (rec[field] !== undefined) rec[field] = undefined
     return rebaseBlobIndices(MODEL, rec, blobIndex, true)
   }
@@ -182,7 +206,10 @@ function removeTree(doc: Doc, node: DocNode) {
   doc.drop(node)
 }
 
-/** Every stored node: the tree from the document down, then what hangs loose, then circles of parents. */
+/**
+ * Returns all stored nodes: first the document's tree, then nodes whose parent doesn't exist, then nodes whose parents
+ * form a cycle.
+ */
 export function orderedNodes(doc: Doc): DocNode[] {
   const seen = new Set<DocNode>()
   const visit = (start: DocNode) => addTree(start, seen)
@@ -193,7 +220,7 @@ export function orderedNodes(doc: Doc): DocNode[] {
   return [...seen]
 }
 
-/** Parents before their children, in the order of those. */
+/** Adds a node and all its descendants to `seen`. Parents come before their children, and siblings keep their order. */
 export function addTree(start: DocNode, seen: Set<DocNode>) {
   const open = [start]
   for (let node = open.pop(); node; node = open.pop()) {
@@ -204,7 +231,10 @@ export function addTree(start: DocNode, seen: Set<DocNode>) {
   }
 }
 
-/** A whole document, or the given nodes of it, as one message of creations. */
+/**
+ * Returns a message that creates the given nodes, with the blobs to which they refer. `derived`: includes derived
+ * fields, such as glyph outlines.
+ */
 export function encodeNodes(
   doc: Doc,
   nodes: readonly DocNode[],
@@ -225,18 +255,22 @@ export function encodeNodes(
   return message
 }
 
-/** Steps follow each other quickly, and growing a fresh buffer for each costs as much as filling it. */
+/**
+ * A buffer that is reused for all encodings. Each edit is encoded at once, and allocating a new buffer for it would
+ * take as long as filling it.
+ */
 let scratch: ByteBuffer | null = null
+/** Maximum size of a buffer that is kept for reuse, in bytes. */
 const MOST_SCRATCH = 1 << 20
 
-/** Encodes what a step changed. */
+/** Encodes the message with the changes of one undo step. */
 export const encodeChange = (message: Message): Uint8Array =>
   encoded((buffer) => encodeMessage(message, buffer))
 
-/** The bytes that `write` writes. */
+/** Returns the bytes that `write` has written into the buffer. */
 export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
   const buffer = scratch ?? new ByteBuffer()
-  // one that throws, or grows huge, isn't used again
+  // a buffer isn't reused after an error, or if it has become very large
   scratch = null
   buffer.position = 0
   write(buffer)
@@ -244,7 +278,7 @@ export function encoded(write: (buffer: ByteBuffer) => void): Uint8Array {
   return buffer.toBytes()
 }
 
-/** Whether nodes would lie in themselves once all have the parents that a message gives them. */
+/** Whether a message would put a node into itself or into one of its own descendants. */
 export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean {
   const parents = new Map<string, GUID>()
   for (const { guid, parentIndex, phase } of changes)
@@ -262,9 +296,10 @@ export function closesCircle(doc: Doc, changes: readonly NodeChange[]): boolean 
   return false
 }
 
+/** Variables and brushes aren't layers, so any node can contain them. */
 const NO_LAYERS = /^(?:VARIABLE|BRUSH)/
 
-/** Whether a message puts layers where none can lie, as in a rectangle, a text or an instance. */
+/** Whether a message puts layers into a parent that can't contain any, such as a rectangle, a text or an instance. */
 export function isMisplaced(doc: Doc, changes: readonly NodeChange[]): boolean {
   const made = new Map<string, NodeChange>()
   for (const change of changes) if (change.guid && change.type) made.set(guidKey(change.guid), change)
@@ -273,7 +308,7 @@ export function isMisplaced(doc: Doc, changes: readonly NodeChange[]): boolean {
     if (!guid || !parentIndex || phase === 'REMOVED') return false
     const [rec, parent] = [recOf(guid), recOf(parentIndex.guid)]
     if (!rec || !parent || holdsLayers(parent.type)) return false
-    // an instance's slots keep their content in it
+    // layers in the slots of an instance are stored as its children, which is allowed
     return isListed(rec.type) && isLayer(rec.type) && !NO_LAYERS.test(rec.type!) && !rec.isSlotContent
   })
 }

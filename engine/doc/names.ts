@@ -1,27 +1,34 @@
 /**
- * What a document's file is called. Ids mean something in their own file only, so whatever leaves it says which one that
- * is, and whatever comes in is read by it.
+ * The keys by which a document's file is known. Ids are only unique within one file, so layers that are copied to
+ * another file carry the key of the file they come from.
  */
 export interface FileNames {
-  /** What its ids and its library go by. A branch goes by its main file's: it has that one's layers and assets. */
+  /**
+   * The key that identifies the file's layers and library assets. A branch has the key of its main file, because both
+   * contain the same layers and assets.
+   */
   key: string
-  /** Where links to its layers lead. */
+  /** The key that is used in links to the file's layers. A branch has its own. */
   address: string
-  /** What else it is called, or was before it moved to an organisation. */
+  /** Other keys of the file, for example from before it was moved to an organisation. */
   others: readonly string[]
-  /** The file's library is known under its key; else its marks of publishing are somebody else's. */
+  /**
+   * Whether the file's library is published under `key`. If not, its assets may be marked as published only because
+   * they were copied from another file.
+   */
   isLibrary: boolean
 }
 
 export const UNNAMED: FileNames = { key: '', address: '', others: [], isLibrary: true }
 
-/** Whether ids and assets of a file by that name are this document's own. */
+/** Whether `name` is one of the keys of this file, so that ids and assets with this key belong to the document. */
 export const isCalled = ({ key, address, others }: FileNames, name: string | undefined): boolean =>
   !!name && (name === key || name === address || others.includes(name))
 
-/** Another file, from which layers were pasted. */
+/** The other file from which pasted layers come. */
 export interface Elsewhere {
-  /** Empty where nobody knows. */
+  /** The key of the other file. Empty if it is unknown. */
   file: string
+  /** Whether the layers were cut there, and not copied. */
   isCut: boolean
 }

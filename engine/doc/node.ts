@@ -9,10 +9,10 @@ import { Meaning } from './groups.ts'
 import type { UnreadTree } from './unread.ts'
 
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
-/** Stands for every empty child list; never pushed to. */
+/** The shared list of children of all nodes without children. It must stay empty. */
 export const NONE: DocNode[] = []
 
-/** What an absent field is worth, or how a layer answers that. */
+/** The default value of each field, or a function that determines it for a layer. */
 const ABSENT: Readonly<Record<string, unknown>> = {
   ...USUAL,
   ...Object.fromEntries(
@@ -24,62 +24,84 @@ const ABSENT: Readonly<Record<string, unknown>> = {
 const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
 
 /**
- * A stored node: its record, its place in the tree and its box after layout. In a document that was opened from
- * bytes, a record is decoded when it is first read, and children are made when somebody first asks for one.
+ * A stored node: its record, its position in the tree, and its size and transform as computed by layout. In a document
+ * that was opened from bytes, records are decoded when they are first read, and children are created when they are
+ * first needed.
  */
 export class DocNode implements Layer, Laid {
   readonly holder = null
-  /** Counts through all nodes that the document ever had. */
+  /** The node's number among all nodes that the document has ever contained. */
   readonly serial: number
   parent: DocNode | null = null
   page: DocNode | null = null
+  /** A counter that increases with every new record of the node. */
   ver = 0
+  /** A counter that increases with every change of the node or its descendants. */
   rev = 0
-  /** Like `rev`, but a mere move leaves it: pictures of a layer stay good. */
+  /** Like `rev`, but doesn't increase when the node is only moved, so that cached images of the node stay valid. */
   look = 0
-  /** The look at which its page's scene last measured all that lies in it. */
+  /** The value of `look` when the bounding boxes of the node's descendants were last measured. */
   measured = -1
-  /** Rises whenever a reader would see something else: the record, its view or its layout changed. */
+  /**
+   * A counter that increases whenever a reader may get other values, because the record, its variables and styles or
+   * its computed layout changed.
+   */
   seen = 0
 
-  // What others keep of it. `take` and `forgetLook` end the notes of its record and its look; the rest say themselves
-  // whether they still hold.
+  // Below are values that other parts of the engine cache on the node. `take` and `forgetLook` reset those that depend
+  // on the record or the appearance. The others contain what is needed to check whether they are still valid.
 
-  /** What the painter keeps for quick drawing; undefined after every change but those of boxes and gaps. */
+  /**
+   * The painter's data for drawing simple boxes quickly. Reset by all changes except those of position, size and auto
+   * layout.
+   */
   plain: unknown = undefined
-  /** What its page's scene keeps of the record, as bits; 0 after the same changes. */
+  /** A few facts about the node's appearance, as bits (`scene/gist.ts`). 0 if they have to be determined again. */
   gist = 0
-  /** The sizes, recorded and laid out, with which layout last did what lies inside: void once one is another. */
+  /**
+   * The recorded and the computed size at the last layout of the node's children. While both stay the same, moving the
+   * node doesn't require another layout.
+   */
   laidIn: { recorded: Vector; laid: Vector } | null = null
-  /** What layout has read of the record that `of` names. */
+  /** The fields that layout has read from the record. Only valid if `boxed.of` is the current record. */
   boxed: BoxFields | null = null
-  /** What text keeps of its words and lines: good while those fields and their fonts are the same. */
+  /** The computed lines of a text layer. Valid while its text fields and fonts stay the same. */
   setting: unknown = null
-  /** What pages were last told of it, with the `seen` of then. */
+  /** What pages last received when they read the node, with the value of `seen` at that time. */
   answered: unknown = undefined
-  /** The assets that it refers to, once the index has looked; it looks again after each change. */
+  /** Ids of the assets to which the record refers. Null until the index of references has read the record. */
   refs: readonly string[] | null = null
-  /** What the components' part keeps of what an instance shows, with the record of then. */
+  /** What an instance shows, with the record from which that was determined (`components/instances.ts`). */
   shows: unknown = undefined
 
-  /** Its place in its page's paint order, valid while that says the same. */
+  /** The node's index in the paint order of its page. Only valid if the paint order has this node at this index. */
   at = -1
-  /** Its places in the newest notes of what a write changed, and of what changed recently. */
+  /** The node's index in the newest change log of a write (`Doc.trace`). */
   inTrace = -1
+  /** The node's index in the newest log of recent changes (`Doc.recent`). */
   inRecent = -1
-  /** The record for which the components' part has found that it says all there is to see, wherever the layer lies. */
+  /**
+   * The record, if the layer looks exactly as the record says and no other layer depends on it (`standsAlone`). Null if
+   * that is unknown or not so.
+   */
   alone: Readonly<NodeChange> | null = null
-  /** What the view lays over the record; undefined until somebody asks, and after each change of either. */
+  /**
+   * Fields in which the layer shows other values than its record, because of variables, styles or component properties.
+   * Null if there are none, undefined if they have to be determined again.
+   */
   over: Partial<Fields> | null | undefined = undefined
-  /** While its design shows at a time of its timeline and something moves it. */
+  /** The effect of animation on the layer, while its design is shown at one time of the timeline. */
   posed: Posed | null = null
-  /** Of an instance in such a design: which of its component's pictures it shows. */
+  /**
+   * For an instance in an animated design: a key that says how late the component's animation starts in it. Equal
+   * instances with the same key share their animated layers.
+   */
   phase = ''
   #key: string | null = null
   #rec: Readonly<NodeChange> | null
-  /** Read from the record once: records have many forms, and finding a field in each takes its time. */
+  /** The type, cached because reading it from the record is slow: records have many different shapes. */
   #type: NodeType | null = null
-  /** Null until they are read or laid out. */
+  /** The computed size and transform. Null until they are read or computed for the first time. */
   #size: Vector | null = null
   #transform: Matrix | null = null
   #nodes = NONE
@@ -90,8 +112,9 @@ export class DocNode implements Layer, Laid {
     readonly doc: Doc,
     readonly guid: GUID,
     rec: Readonly<NodeChange> | null,
-    /** The file that it came from, and its place there. */
+    /** The opened file that contains the node. Null for nodes that were created later. */
     readonly unread: UnreadTree | null = null,
+    /** The node's index in the opened file. */
     readonly index = 0,
   ) {
     this.serial = doc.serials++
@@ -100,7 +123,7 @@ export class DocNode implements Layer, Laid {
     this.#packed = unread !== null && unread.endOf(index) > index + 1
   }
 
-  /** The record, unless it is still bytes of the file. */
+  /** The record if it is in memory, or null if it is still encoded in the opened file. */
   get read(): Readonly<NodeChange> | null {
     return this.#rec
   }
@@ -108,8 +131,9 @@ export class DocNode implements Layer, Laid {
     return this.#rec ?? (this.#rec = this.unread!.record(this.index))
   }
   /**
-   * Takes its next record: each comes in here, so that no note of the last one outlives it. `meaning` says what changed
-   * (`groups.ts`). `changed` has the fields; without it only those of the box may have.
+   * Replaces the record, and resets or updates everything that was cached for the old one. Every new record must be set
+   * here. `meaning` says what changed, as bits of `Meaning`. `changed` has the changed fields as its keys; without it,
+   * only size and transform may differ.
    */
   take(rec: Readonly<NodeChange>, meaning: number, changed?: object) {
     const { boxed, rec: old } = this
@@ -134,7 +158,7 @@ export class DocNode implements Layer, Laid {
     if (groups) this.forgetLook(groups)
   }
 
-  /** It shows something else in these field groups now, whether its record changed or what lies over it. */
+  /** Resets the cached values that depend on the layer's appearance, after a change in these groups of fields. */
   forgetLook(groups: number) {
     this.over = !this.posed && this.alone && this.alone === this.#rec ? null : undefined
     if (!(groups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) return
@@ -142,19 +166,26 @@ export class DocNode implements Layer, Laid {
     this.gist = 0
   }
 
-  /** False when it surely has none of these traits. */
+  /**
+   * Whether the node may have one of the given traits, such as a mask or an annotation (bits of `Trait`). Always true
+   * if the record is in memory.
+   */
   mayHave(traits: number): boolean {
     return this.#rec !== null || (this.unread!.nodes.found(this.index) & traits) !== 0
   }
 
-  /** All that lies in it is as the file has it, and nobody has looked at any of it. */
+  /** Whether the node's children haven't been created from the opened file yet, since nothing has needed them. */
   get packed(): boolean {
     return this.#packed
   }
-  /** Whether it is packed, with something in it that may have one of these traits. */
+  /**
+   * Whether the node's children haven't been created from the opened file yet, and some descendant may have one of the
+   * given traits, such as a mask or an annotation (bits of `Trait`).
+   */
   hides(traits: number): boolean {
     return this.#packed && (this.unread!.traitsIn(this.index) & traits) !== 0
   }
+  /** Creates the node's children from the opened file, if that hasn't happened yet. */
   unpack() {
     if (!this.#packed) return
     this.#packed = false
@@ -176,7 +207,7 @@ export class DocNode implements Layer, Laid {
     this.#motion = motion
   }
 
-  /** After layout; the record's own values until layout says otherwise. */
+  /** The size as computed by layout, or the recorded size until then. */
   get size(): Vector {
     return this.#size ?? (this.#size = this.rec.size ?? NO_SIZE)
   }
@@ -190,7 +221,7 @@ export class DocNode implements Layer, Laid {
     this.#transform = transform
   }
 
-  /** The parent that its record names, which may be missing. */
+  /** The id of the parent according to the record. The parent itself may be missing. */
   get parentGuid(): GUID | undefined {
     return this.#rec ? this.#rec.parentIndex?.guid : this.unread!.nodes.parent(this.index)
   }
@@ -212,7 +243,10 @@ export class DocNode implements Layer, Laid {
     this.#type ??= (this.#rec ? this.#rec.type : this.unread!.nodes.type(this.index)) ?? 'NONE'
     return this.#type
   }
-  /** With the type, all that `kinds.ts` asks of a record. */
+  /**
+   * Whether the node is a group. With this, `type` and `isStateGroup`, a node can be passed to the functions in
+   * `kinds.ts`.
+   */
   get resizeToFit(): boolean | undefined {
     return this.rec.resizeToFit
   }
@@ -239,13 +273,15 @@ export class DocNode implements Layer, Laid {
   }
 }
 
-/** What a layer has in a field that nothing says. */
+/** Returns the default value of a field for this layer. */
 export function absentIn<K extends keyof Fields>(layer: Layer, field: K): Fields[K] {
   const usual = ABSENT[field]
   return (typeof usual === 'function' ? usual(layer) : usual) as Fields[K]
 }
 
-/** Back to front: by position key in code units, ties by GUID. */
+/**
+ * Compares siblings by their order in the parent, back to front: by their position keys, and by id if these are equal.
+ */
 export function byPosition(a: DocNode, b: DocNode): number {
   const left = a.position
   const right = b.position
@@ -253,11 +289,14 @@ export function byPosition(a: DocNode, b: DocNode): number {
   return a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
 }
 
-/** Longer chains of parents than this count as broken: peers can close circles. */
+/**
+ * Maximum number of ancestors that a loop visits. Concurrent changes of several users can put two layers into each
+ * other, and the loop would never end.
+ */
 export const MAX_DEPTH = 10_000
 
 /**
- * No step nests layers deeper. Layout, painting and copying call themselves for each level, and a few thousand levels
- * end the stack, so a document that has them already is laid out in pieces of this height.
+ * Maximum depth to which an edit can nest layers. Layout, painting and copying are recursive, and a few thousand levels
+ * would overflow the stack. Documents that are nested deeper already are laid out in pieces of this height.
  */
 export const MOST_NESTED = 256

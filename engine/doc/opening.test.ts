@@ -25,7 +25,10 @@ const under = (localID: number, parent: number, position: string, more: NodeChan
   ...more,
 })
 
-/** A design, and beside it what no tidy file holds. */
+/**
+ * Encodes a generated document with two pages and some unusual nodes: one has no type, one has a missing parent, and
+ * two are each other's parent.
+ */
 function documentBytes(listed = (nodes: NodeChange[]) => nodes): Uint8Array {
   const message = generateDocument({ layers: LAYERS, pages: 2 })
   message.nodeChanges!.push(
@@ -50,7 +53,7 @@ function opened(document: Parameters<TestEngine['loadKiwi']>[0]): TestEngine {
 
 const EVERYWHERE = { x: -1e6, y: -1e6, width: 2e6, height: 2e6 }
 
-/** Everything about an engine's document, as far as two of them can be compared. */
+/** Returns hashes of a document's size, paint orders, references and bytes, to compare two engines. */
 function whole(engine: TestEngine) {
   const { doc } = engine.it
   const main = doc.pages[0]!.nodes[0]!
@@ -73,15 +76,15 @@ function whole(engine: TestEngine) {
 }
 
 test.each([
-  ['as files have it', (nodes: NodeChange[]) => nodes],
+  ['the usual order of nodes', (nodes: NodeChange[]) => nodes],
   ['children before their parents', (nodes: NodeChange[]) => nodes.reverse()],
-  ['with an id twice', (nodes: NodeChange[]) => [...nodes, under(5, 1, '!', { name: 'Again' })]],
-])('a document opened from bytes is the one opened from its decoded message: %s', (_, listed) => {
+  ['a duplicate id', (nodes: NodeChange[]) => [...nodes, under(5, 1, '!', { name: 'Again' })]],
+])('opens a document from bytes with the same result as from the decoded message: %s', (_, listed) => {
   const bytes = documentBytes(listed)
   expect(whole(opened(bytes))).toEqual(whole(opened(decodeMessage(bytes))))
 })
 
-test('pages whose document lost its own record show all the same, and are stored with a new one', () => {
+test('shows the pages of a document without a root record, and stores a new one', () => {
   const bytes = documentBytes((nodes) => nodes.filter(({ type }) => type !== 'DOCUMENT'))
   const engine = opened(bytes)
   expect(engine.pages()).toHaveLength(2)
@@ -89,7 +92,7 @@ test('pages whose document lost its own record show all the same, and are stored
   expect(NodeTable.fromMessage(decodeMessage(bytes)).get('0:0')?.type).toBe('DOCUMENT')
 })
 
-test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has looked at (%i)', (seed) => {
+test.each([1, 2, 8])('edits of undecoded nodes have the same result as of decoded ones (%i)', (seed) => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const bytes = documentBytes()
   const message = decodeMessage(bytes)
@@ -128,10 +131,10 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
       const scene = sceneOf(engine.it, one([...engine.it.doc.pages]))
       hits.push(scene.hits(next() * 20_000, next() * 1800, 0).map((layer) => layer.id))
     }
-    // another engine that takes it over reads what is left of the file itself
+    // an engine that takes over the document decodes the remaining nodes itself
     const shown = i ? opened(engine.encodeDocumentKiwi()) : testEngine()
     if (!i) expect(loadPageOf(shown.it, engine.it, engine.it.pageKey!)).toBe(OK)
-    // and so does one that takes what it was before the last changes
+    // so does an engine that loads an earlier state of the document
     const former = then instanceof Uint8Array ? opened(then) : testEngine()
     if (!i) expect(former.loadMoment(then as DocumentMoment)).toBe(OK)
     return [hits, whole(engine), whole(shown), whole(former)]
@@ -140,7 +143,7 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
   expect(unread).toEqual(decoded)
 })
 
-test('opening, showing and a first edit read little more than the top layers', () => {
+test('decodes little more than the top-level layers when a document is opened, shown and first edited', () => {
   const decode = vi.spyOn(EncodedNodes.prototype, 'decode')
   const engine = opened(encodeMessage(generateDocument({ layers: LAYERS })))
   const scene = sceneOf(engine.it, engine.it.shownPage!)
@@ -153,7 +156,7 @@ test('opening, showing and a first edit read little more than the top layers', (
   decode.mockRestore()
 })
 
-test('damage in a layer that nobody would read is refused at once, and the open document stays', () => {
+test('refuses a document with one damaged layer at once, and keeps the open document', () => {
   const bytes = documentBytes()
   const engine = opened(bytes)
   const broken = bytes.slice()

@@ -3,7 +3,10 @@ import type { Layer } from '../layer.ts'
 import type { Doc } from './doc.ts'
 import type { DocNode } from './node.ts'
 
-/** A layer that others show in their paints or strokes, as it was when they were drawn. */
+/**
+ * A layer that other layers (`users`) repeat as a pattern or draw with as a brush. `look` is its state when they were
+ * last drawn.
+ */
 interface Source {
   readonly guid: GUID
   readonly node: DocNode | null
@@ -13,10 +16,13 @@ interface Source {
 
 const sources = new WeakMap<Doc, Map<string, Source>>()
 
-/** −1 for one that is gone. */
+/** Returns the appearance counter of a node, or −1 if the node was removed. */
 const lookOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
 
-/** The layer that a pattern repeats or a brush draws with; its user is drawn anew when it changes, comes or goes. */
+/**
+ * Returns the layer that a pattern repeats or a brush draws with. `followSources` redraws `user` when that layer is
+ * changed, removed or created.
+ */
 export function sourceOf(user: Layer, guid: GUID | undefined): DocNode | null {
   if (!guid) return null
   const { doc } = user.node
@@ -30,7 +36,9 @@ export function sourceOf(user: Layer, guid: GUID | undefined): DocNode | null {
   return node
 }
 
-/** Answers whether any layer has to be drawn anew. */
+/**
+ * Marks layers for redrawing if the layer that their pattern or brush uses has changed. Returns true if there are any.
+ */
 export function followSources(doc: Doc): boolean {
   const own = sources.get(doc)
   let any = false

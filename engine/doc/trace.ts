@@ -3,14 +3,18 @@ import type { GUID, NodeChange } from '../layer.ts'
 import type { DocNode } from './node.ts'
 
 /**
- * Notes on nodes, in the order in which these came. Each node knows its place here: a step over a thousand layers asks
- * for the notes of each a few times, and in a map that takes longer than what is done with them. So of each kind only
- * the newest can be asked for a node's notes; older ones can still be gone through.
+ * A log of changed nodes with their old values, in the order of the first changes. Each node stores its own index in
+ * the log: if one edit changes thousands of nodes, looking them up in a map would take longer than the changes
+ * themselves. A node only knows its index in the newest log of a write and in the newest log of recent changes. Older
+ * logs can only be iterated.
  */
 export class Trace {
-  /** Whose children came, went or changed places: what a layer left belongs to the write, too. */
+  /** Nodes whose list of children changed, including the old parents of layers that were moved. */
   readonly lists = new Set<DocNode>()
-  /** Of a write. An undo brings back all that had followed. */
+  /**
+   * Whether this is the log of a new write, and not of an undo or redo. An undo restores everything that followed from
+   * the undone change as well.
+   */
   isWrite = false
   readonly #nodes: (DocNode | null)[]
   readonly #notes: NodeTrace[]
@@ -18,8 +22,8 @@ export class Trace {
   #size = 0
 
   /**
-   * `recent`: what changed since the parts last looked. Else what the open write changed. `room`: for so many nodes, since
-   * lists that grow are copied several times.
+   * `recent`: whether this log is for `Doc.recent`, and not for the open write. `room`: the expected number of nodes.
+   * Arrays that have to grow are copied several times.
    */
   constructor(
     private readonly recent = false,
@@ -75,7 +79,7 @@ export class Trace {
     this.#size = 0
   }
 
-  /** Also visits those that come meanwhile. */
+  /** Visits all logged nodes, including those that are added during the iteration. */
   forEach(visit: (notes: NodeTrace, node: DocNode) => void) {
     for (let at = 0; at < this.#count; at++) {
       const node = this.#nodes[at]
@@ -91,7 +95,7 @@ export class Trace {
   }
 }
 
-/** Records that were replaced, in that order; null where there was none. */
+/** Replaced records in the order of the replacements, with null for nodes that didn't exist before. */
 export class Replaced {
   readonly guids: GUID[] = []
   readonly records: (Readonly<NodeChange> | null)[] = []

@@ -1,26 +1,32 @@
 import { nodeIndexer } from '../../src/shared/schema/node-rows.ts'
 
 /**
- * What few layers have and the engine looks for in all of them when a document opens. A node that is still encoded
- * knows which of these it surely lacks, so that the search doesn't decode it.
+ * Rare properties of nodes that the engine searches for when it opens a document, as bits. The document's index says
+ * which of them each encoded node may have, so that the search only decodes these nodes.
  */
 export const Trait = {
-  /** Its children may be painted in another order than they are stored in. */
+  /** The paint order of the node's children may differ from their stored order. */
   TURNED: 1,
   MASK: 2,
-  /** An effect that shows what lies under the layer. */
+  /** An effect that depends on what is behind the layer, such as a background blur. */
   BACKDROP: 4,
-  /** Chooses modes, defines properties, overrides a variable, came from a library or has a key in a component. */
+  /**
+   * Data for the registry of variables, styles and components: chosen modes, component properties, an overridden
+   * variable, the origin in a library, or a key in a component.
+   */
   SHELVED: 8,
-  /** Names another node, somewhere inside. */
+  /** A reference to another node, in any field. */
   REFERS: 16,
-  /** A paint with a picture, somewhere inside. */
+  /** A paint with an image, in any field. */
   PICTURE: 32,
-  /** Notes for developers. */
+  /** Annotations for developers. */
   NOTED: 64,
-  /** Has interactions or begins a flow, itself or as an instance's change. */
+  /** Prototype interactions or a starting point, on the node itself or in an instance's overrides. */
   PROTOTYPED: 128,
-  /** Export settings, its own or those that it gives a layer inside: as rare as notes, so they share the bit. */
+  /**
+   * Export settings, on the node itself or in an instance's overrides. They are as rare as annotations, so both share a
+   * bit.
+   */
   EXPORTED: 64,
 } as const
 

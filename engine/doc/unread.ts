@@ -3,26 +3,34 @@ import { largeArray } from '../../src/shared/reserve.ts'
 import type { EncodedNodes, NodeChange } from '../../src/shared/schema/index.ts'
 import type { NodeRows } from '../../src/shared/schema/node-rows.ts'
 
-/** Nodes that lie deeper begin a tree of their own here: finding one never climbs further. */
+/**
+ * Maximum depth of an indexed tree. Nodes that are nested deeper become the roots of other trees. This limits how many
+ * ancestors have to be created before a node can be read.
+ */
 const MOST_DEPTH = 256
 
 /**
- * The tree of an encoded document in numbers alone. Files list each node before what lies in it, so a subtree is a
- * stretch of the list; whatever stands elsewhere is a root here, and the document hangs it where it belongs.
+ * The tree of an encoded document, as numbers. Files list each node before its descendants, so a subtree is a range of
+ * node indexes. Nodes that are listed elsewhere become roots here, and the document adds them to their parents when it
+ * is loaded.
  */
 export interface TreeIndex {
+  /** Indexes of the nodes that aren't in the range of their parent. */
   roots: number[]
-  /** The index after the last node of each subtree. */
+  /** For each node, the index after the last node of its subtree. */
   ends: Uint32Array
-  /** How many layers lie in each node, at any depth. */
+  /** For each node, the number of layers in its subtree without the node itself. */
   layers: Uint32Array
-  /** The traits that something in each node may have. */
+  /** For each node, the traits that its descendants may have, such as a mask or an annotation (bits of `Trait`). */
   traits: Uint8Array
-  /** Index + 1 by the hash of the id, the next free slot where that is taken. */
+  /**
+   * A hash table that finds nodes by id. A slot contains the index of a node plus 1, or 0 if it is free. If the slot
+   * for an id is taken, the next free one is used.
+   */
   slots: Uint32Array
 }
 
-/** Null when an id comes twice. */
+/** Builds the index of a document's tree. Returns null if two nodes have the same id. */
 export function indexTree(nodes: NodeRows): TreeIndex | null {
   const slots = slotsOf(nodes)
   return slots && { slots, ...findSubtrees(nodes) }
@@ -71,12 +79,15 @@ function findSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
   return { roots, ends, layers, traits }
 }
 
-/** A document as it was opened: its tree over its encoded nodes. */
+/** A document that was opened from its bytes, whose nodes are decoded when they are needed. */
 export class UnreadTree {
-  /** 1 for the nodes that the document has made an object for; it knows what became of them. */
+  /**
+   * 1 for each node for which the document has created an object. From then on, only the document knows whether the
+   * node still exists.
+   */
   readonly unpacked: Uint8Array
 
-  /** `stored` makes the document's record of a decoded one. */
+  /** `stored` converts a decoded record into the form in which the document keeps it. */
   constructor(
     readonly nodes: EncodedNodes,
     private readonly index: TreeIndex,
@@ -85,7 +96,7 @@ export class UnreadTree {
     this.unpacked = largeArray(Uint8Array, nodes.count)
   }
 
-  /** The same file for another document. */
+  /** Returns the same file for another document, which hasn't created any nodes yet. */
   again(): UnreadTree {
     return new UnreadTree(this.nodes, this.index, this.stored)
   }
@@ -98,18 +109,18 @@ export class UnreadTree {
     return this.stored(this.nodes.decode(index))
   }
 
-  /** −1 when the file had no such node. */
+  /** Returns the index of the node with this id, or −1 if the file doesn't contain it. */
   indexOf(sessionID: number, localID: number): number {
     const { slots } = this.index
     return slots[slotOf(this.nodes, slots, sessionID, localID)]! - 1
   }
 
-  /** The index after the last node of a subtree. */
+  /** Returns the index after the last node of a subtree. */
   endOf(index: number): number {
     return this.index.ends[index]!
   }
 
-  /** How many levels lie in a node. */
+  /** Returns the number of levels that are nested in a node. */
   heightOf(index: number): number {
     const end = this.endOf(index)
     const ends: number[] = []
@@ -121,12 +132,12 @@ export class UnreadTree {
     return height
   }
 
-  /** How many layers lie in a node, at any depth. */
+  /** Returns the number of layers in a node, at any depth. */
   layersIn(index: number): number {
     return this.index.layers[index]!
   }
 
-  /** The traits that something in a node may have. */
+  /** Returns the traits that the descendants of a node may have, such as a mask or an annotation (bits of `Trait`). */
   traitsIn(index: number): number {
     return this.index.traits[index]!
   }

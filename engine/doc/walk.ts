@@ -5,9 +5,12 @@ import type { Matrix } from '../layer.ts'
 
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
-/** GUIDs that name no node, by what holds them. */
+/**
+ * Fields of the type GUID that don't identify a node, by the schema type that has the field. A 'part' is a component
+ * property or a mode, a 'track' a row or column of a grid.
+ */
 const OTHERS: Record<string, Record<string, 'part' | 'track'> | undefined> = {
-  // a component's property or a collection's mode
+  // ids of component properties, and of the modes of variable collections
   ComponentPropDef: { id: 'part', parentPropDefId: 'part' },
   ComponentPropAssignment: { defID: 'part' },
   ComponentPropRef: { defID: 'part' },
@@ -17,7 +20,7 @@ const OTHERS: Record<string, Record<string, 'part' | 'track'> | undefined> = {
   VariableDataValuesEntry: { modeID: 'part' },
   VariableModeBySetMapEntry: { variableModeID: 'part' },
   PrototypeAction: { targetVariableModeID: 'part' },
-  // rows and columns count through their grid alone, whose layers name them: no other map has to do with them
+  // the id of a grid row or column is only used within its own grid, so it never has to be replaced
   GUIDPositionMapEntry: { id: 'track' },
   GUIDGridTrackSizeMapEntry: { id: 'track' },
   NodeChange: { gridRowAnchor: 'track', gridColumnAnchor: 'track' },
@@ -27,7 +30,10 @@ type Guids = ReadonlyMap<string, GUID>
 
 const meant = new WeakSet<GUID>()
 
-/** An id that means a node here already, in a record whose other ids are still another file's. */
+/**
+ * Returns the id of a node in this document, for a record whose other ids still belong to another file. `mapGuids`
+ * leaves this id unchanged.
+ */
 export function idHere(id: string): GUID {
   const guid = parseGuid(id)
   meant.add(guid)
@@ -35,9 +41,9 @@ export function idHere(id: string): GUID {
 }
 
 /**
- * The record with every GUID of a node that `nodes` knows replaced by its new one. The keys of layers in components,
- * properties and modes have maps of their own: a library gave those out, so they may equal any node's id here. A record
- * that is the caller's `own` changes itself.
+ * Replaces the ids of nodes in a record by the new ones in `nodes`. The keys of layers in components are replaced by
+ * those in `keys`, ids of properties and modes by those in `parts`. These two come from a library, so they can equal
+ * the id of an unrelated node here. `own`: the record belongs to the caller and is modified itself.
  */
 export function mapGuids(
   rec: NodeChange,
@@ -55,8 +61,9 @@ export function mapGuids(
 }
 
 /**
- * Gives the record of a copy its new GUIDs. Where instances came in place of components, what shows a component goes on
- * showing it, and interactions and measurements lead to the instance.
+ * Replaces the ids in the record of a copied layer. `instances` has the components of which an instance was created
+ * instead of a copy. Copied instances still show the original component, but interactions and measurements now refer to
+ * the new instance.
  */
 export function mapCopied(
   rec: NodeChange,
@@ -69,13 +76,13 @@ export function mapCopied(
   return { ...mapped, ...mapGuids({ prototypeInteractions, annotationMeasurements }, instances) }
 }
 
-/** What a caller handed in doesn't fit the schema. */
+/** The error for a value that doesn't match the schema. */
 export class Misfit extends Error {}
 
 /**
- * Fields from outside in schema form: engine and schema form are both taken, floats become what a file can
- * hold. Throws `Misfit` on an unknown field, an unknown name of an enumeration, a bad GUID or a number that
- * isn't finite, since the store refuses the whole batch that holds one.
+ * Checks fields from a caller and converts them to the form in which records store them. Throws `Misfit` for an unknown
+ * field or enum value, an invalid GUID, or a number that isn't finite. The store would reject the whole batch of
+ * changes because of one such value.
  */
 export function checkedFields(fields: Record<string, unknown>): Record<string, unknown> {
   if (fields instanceof Fitting) return fields
@@ -95,14 +102,22 @@ export function checkedFields(fields: Record<string, unknown>): Record<string, u
   return result
 }
 
-/** Fields that were checked: a thousand layers that get them share one check, and the values. */
+/**
+ * Fields that have been checked. If thousands of layers get the same fields, they are checked only once and the layers
+ * share the values.
+ */
 class Fitting {
   [field: string]: unknown
-  /** As long as there is one, the browser remembers what it compiled for them. */
+  /**
+   * The newest object of this class. Without any, the browser would discard the code that it compiled for the class.
+   */
   static latest: Fitting
 }
 
-/** The way to a misfit is put together only when there is one. */
+/**
+ * Adds a field's name to an error, so that the message contains the path to the invalid value. The path is only built
+ * if there is an error.
+ */
 const within = (step: string, error: unknown) =>
   error instanceof Misfit ? new Misfit(step + error.message) : error
 
@@ -144,7 +159,7 @@ function checked(type: string, isArray: boolean, value: unknown): unknown {
         throw new Misfit(" isn't a GUID")
       }
     case 'Matrix':
-      // what a drag writes on every layer
+      // a drag writes this on every layer, so it has a fast check
       if (isWholeMatrix(value)) return storedMatrix(value)
   }
   const definition = MODEL.def(type)
@@ -173,7 +188,10 @@ function checked(type: string, isArray: boolean, value: unknown): unknown {
 
 const LARGEST = 3.4028234663852886e38
 
-/** As records keep it. Past the largest it would be endless, and nothing could be worked out from it any more. */
+/**
+ * Rounds a number to 32 bits, as records store it. Numbers that are too large for 32 bits would become infinite, and so
+ * would everything that is computed from them. They are replaced by the largest possible one.
+ */
 const single = (value: number) => Math.max(-LARGEST, Math.min(LARGEST, Math.fround(value)))
 
 function finite(value: unknown): number {

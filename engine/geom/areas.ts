@@ -11,14 +11,20 @@ interface Point {
   y: number
 }
 
-/** The areas that a network encloses, lines that cross split apart. */
+/**
+ * The areas that a vector network (a path that can branch) encloses. `net` is the network with a vertex at each
+ * crossing, and `paths` are the outlines of `faces`.
+ */
 export interface Areas {
   net: VectorNetwork
   faces: Face[]
   paths: PathData[]
 }
 
-/** The pointer asks at every move; each change of a path makes a new network. */
+/**
+ * The areas of each network, cached because they are needed at every move of the pointer. Each change of a path creates
+ * a new network, so they never become outdated.
+ */
 const kept = new WeakMap<VectorNetwork, Areas>()
 
 export function areasOf(source: VectorNetwork): Areas {
@@ -27,7 +33,10 @@ export function areasOf(source: VectorNetwork): Areas {
   return areas
 }
 
-/** The same for shapes that touch: an edge that two of them have is one line between them. */
+/**
+ * Returns the areas that several touching shapes enclose. An edge that belongs to two of the shapes becomes a single
+ * line between their areas.
+ */
 export const weldedAreas = (source: VectorNetwork): Areas => enclosed(welded(splitCrossings(source)))
 
 function enclosed(net: VectorNetwork): Areas {
@@ -35,7 +44,7 @@ function enclosed(net: VectorNetwork): Areas {
   return { net, faces, paths: faces.map((face) => facePath(net, face)) }
 }
 
-/** Points that lie nearer are one. */
+/** Points that are closer than this count as the same point. */
 const SAME = 0.02
 const near = (a: Point, b: Point, reach = SAME) => Math.abs(a.x - b.x) < reach && Math.abs(a.y - b.y) < reach
 
@@ -64,7 +73,7 @@ function withoutLoosePoints(net: VectorNetwork): VectorNetwork {
   }
 }
 
-/** One area as a network of its own, filled. */
+/** Returns one of the areas as a separate, filled network. */
 export function areaNetwork({ net, faces }: Areas, index: number, style = 0): VectorNetwork {
   const { loops } = faces[index]
   const border = new Set(loops.flat())
@@ -72,7 +81,7 @@ export function areaNetwork({ net, faces }: Areas, index: number, style = 0): Ve
   return withoutLoosePoints(removeSegments({ ...net, regions: [{ evenOdd: true, style, loops }] }, others))
 }
 
-/** The innermost area under a point, -1 for none. */
+/** Returns the index of the innermost area at a point, or −1 if there is none. */
 export function areaAt({ paths, faces }: Areas, { x, y }: Point): number {
   let best = -1
   for (const [i, path] of paths.entries())
@@ -80,7 +89,7 @@ export function areaAt({ paths, faces }: Areas, { x, y }: Point): number {
   return best
 }
 
-/** A place just inside an area, beside its border. */
+/** Returns a point inside an area, close to its border. */
 export function innerPoint({ net, paths, faces }: Areas, index: number): Point {
   for (const side of [0.5, -0.5, 0.05, -0.05])
     for (const segment of faces[index].loops[0]) {

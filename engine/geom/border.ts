@@ -1,6 +1,9 @@
 import type { Grid } from './grid.ts'
 
-/** Of edges that meet in their ends alone, those that have the area on one side only. */
+/**
+ * Returns the outline of the area that all edges enclose together: the edges that have this area on one side only. The
+ * edges may only touch at their ends.
+ */
 export function borderOf(grid: Grid, edges: readonly number[]): number[] {
   const joined = joinedEdges(grid, edges)
   const onLeft = windingsOnLeft(grid, joined)
@@ -13,7 +16,7 @@ export function borderOf(grid: Grid, edges: readonly number[]): number[] {
   return border
 }
 
-/** Edges that lie on each other as one. */
+/** Merges edges between the same two points into one. Edges that cancel each other are removed. */
 function joinedEdges(grid: Grid, edges: readonly number[]): number[] {
   const { from, to, turns, x } = grid
   const joined = new Map<number, number>()
@@ -25,7 +28,10 @@ function joinedEdges(grid: Grid, edges: readonly number[]): number[] {
   return [...joined.values()].filter((edge) => turns[edge] !== 0)
 }
 
-/** How often the area goes round the places on the left of each edge, for somebody who walks along it. */
+/**
+ * Returns the winding number of the region to the left of each edge, seen in the edge's direction. It says how many
+ * times the outline goes around this region.
+ */
 function windingsOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
   const { x, y, turns } = grid
   const onLeft = new Int32Array(edges.length)
@@ -33,7 +39,10 @@ function windingsOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
   const isKnown = new Uint8Array(points.length)
   const windingBeside = besideTest(grid, edges)
   const waiting: number[] = []
-  /** Goes round a point, clockwise, from one of its edges on: `winding` is that of the place before it. */
+  /**
+   * Sets the winding numbers of all edges at a point, clockwise from the edge `first`. `winding` is that of the region
+   * before this edge.
+   */
   const goRound = (point: number, first: number, winding: number) => {
     isKnown[point] = 1
     waiting.push(point)
@@ -51,7 +60,8 @@ function windingsOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
   order.sort((a, b) => x[points[a]!]! - x[points[b]!]! || y[points[a]!]! - y[points[b]!]!)
   for (const leftmost of order) {
     if (isKnown[leftmost]) continue
-    // of all edges that hang together none lies further left, where this point's first edge begins
+    // of all connected edges none is further left than this point, so the region to its left comes just before its
+    // first edge
     goRound(leftmost, starts[leftmost]!, windingBeside(points[leftmost]!))
     while (waiting.length > 0) {
       const point = waiting.pop()!
@@ -68,8 +78,8 @@ function windingsOnLeft(grid: Grid, edges: readonly number[]): Int32Array {
 }
 
 /**
- * The edges at each point, clockwise: 2i leaves it along the list's edge i, 2i + 1 against it. Points are those that edges
- * have, by their place among these.
+ * Lists the ends of edges at each point, in clockwise order. End 2i is where the list's edge i starts, and end 2i + 1
+ * is where it ends. The points are numbered from 0 again, as only some points of the grid have edges.
  */
 function edgesAround({ x, y, from, to }: Grid, edges: readonly number[]) {
   const places = new Map<number, number>()
@@ -96,7 +106,7 @@ function edgesAround({ x, y, from, to }: Grid, edges: readonly number[]) {
   for (let i = 1; i < starts.length; i++) starts[i] += starts[i - 1]!
   const next = starts.slice()
   const halves = new Int32Array(ends.length)
-  // put in where they belong: most points have two
+  // insertion sort by direction, since most points only have two edges
   for (let half = 0; half < ends.length; half++) {
     const place = ends[half]!
     let at = next[place]++
@@ -106,13 +116,19 @@ function edgesAround({ x, y, from, to }: Grid, edges: readonly number[]) {
   return { points, starts, halves, ends }
 }
 
-/** Grows with the angle of a way, clockwise from the picture's left on, and takes a fraction of the time. */
+/**
+ * Returns a number that increases with the clockwise angle of a direction, starting at the left. This is much faster
+ * than computing the angle.
+ */
 function wayOf(dx: number, dy: number): number {
   const across = dx / (Math.abs(dx) + Math.abs(dy))
   return dy > 0 || (dy === 0 && dx < 0) ? 1 - across : across - 1
 }
 
-/** Tells how often the area goes round the place just left of a point in the picture. */
+/**
+ * Returns a function that finds the winding number of the region just to the left of a point. The edges are sorted into
+ * horizontal strips, so that each point is only compared with those at its height.
+ */
 function besideTest({ x, y, from, to, turns }: Grid, edges: readonly number[]): (point: number) => number {
   let [top, bottom] = [Infinity, -Infinity]
   for (const edge of edges) {

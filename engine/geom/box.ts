@@ -1,20 +1,23 @@
 import { KAPPA, type PathData, Pen } from '../../src/shared/look/path.ts'
 import type { Corners } from './shapes.ts'
 
-/** Distances from the top clockwise. */
+/** A distance for each side of a box, clockwise from the top. */
 export type Sides = readonly [top: number, right: number, bottom: number, left: number]
 
-/** A box whose corners may be elliptic: what remains of a round box once its sides moved by unlike amounts. */
+/**
+ * A box whose corners can be elliptical, which happens when the sides of a rounded box are moved by different
+ * distances.
+ */
 export interface RoundBox {
   x0: number
   y0: number
   x1: number
   y1: number
-  /** From the top left clockwise, x and y in turn */
+  /** The horizontal and the vertical radius of each corner, clockwise from the top left. */
   radii: number[]
 }
 
-/** An ellipse moved inwards by some distance. */
+/** Returns an ellipse whose outline is moved inwards by the distance `by`, as a box with round corners. */
 export function movedOval(w: number, h: number, by: number): RoundBox {
   const [rx, ry] = [Math.max(0, w / 2 - by), Math.max(0, h / 2 - by)]
   return {
@@ -26,15 +29,18 @@ export function movedOval(w: number, h: number, by: number): RoundBox {
   }
 }
 
-/** The box with its sides moved inwards (outwards below 0). Square corners stay square. */
+/**
+ * Returns a rounded box whose sides are moved inwards, or outwards for distances below 0. Square corners stay square.
+ */
 export function movedBox(w: number, h: number, corners: Corners, by: Sides): RoundBox {
   const [top, right, bottom, left] = by
-  // A box thinner than its borders closes in its middle instead of turning inside out.
+  // If the borders are thicker than the box, its sides meet in the middle. Otherwise the box would be turned inside
+  // out.
   const x0 = Math.min(left, Math.max(w / 2, left - Math.max(0, left + right - w)))
   const y0 = Math.min(top, Math.max(h / 2, top - Math.max(0, top + bottom - h)))
   const x1 = Math.max(x0, w - right)
   const y1 = Math.max(y0, h - bottom)
-  // A corner that one of its sides has eaten up is square.
+  // A corner becomes square if one of its sides is moved by more than the radius.
   const shrink = (r: number, dx: number, dy: number) => (r > Math.max(0, dx, dy) ? [r - dx, r - dy] : [0, 0])
   const [tl, tr, br, bl] = corners
   const radii = [
@@ -46,7 +52,7 @@ export function movedBox(w: number, h: number, corners: Corners, by: Sides): Rou
   return { x0, y0, x1, y1, radii: radii.flat() }
 }
 
-/** The drawing library's form: the box, then both radii of each corner. */
+/** Converts a box into CanvasKit's format: the four sides, then both radii of each corner. */
 export const rrectOf = (b: RoundBox): Float32Array => Float32Array.of(b.x0, b.y0, b.x1, b.y1, ...b.radii)
 
 export function roundBoxPath(b: RoundBox, pen = new Pen()): Pen {
@@ -59,7 +65,7 @@ export function roundBoxPath(b: RoundBox, pen = new Pen()): Pen {
   places.forEach(([x, y, ax, ay, bx, by], i) => {
     const rx = b.radii[i * 2]
     const ry = b.radii[i * 2 + 1]
-    // Along the edge we come from, and along the next one.
+    // the corner's radii along the previous side and along the next one
     const from = ax !== 0 ? rx : ry
     const to = bx !== 0 ? rx : ry
     const sx = x + ax * from

@@ -12,15 +12,19 @@ interface CapPair {
   end: string
 }
 
-/** Drawn ends are this many stroke weights across. */
+/** Width of the shapes at the ends of lines, such as arrowheads and circles, as a multiple of the line's width. */
 const ACROSS = 4
 
-/** How far the furthest point of a drawn end, the tip of an arrow's arm, lies from the line's end, in stroke weights. */
+/**
+ * Distance from a line's end to the furthest point of an end shape, the tip of an arrow's arm. As a multiple of the
+ * line's width.
+ */
 export const CAP_REACH = Math.hypot(ACROSS, 0.5)
 
 /**
- * A line with its ends. While both ends are the same plain cap it stays a line; otherwise line and ends become
- * one area, so that a half transparent stroke shows no overlaps.
+ * Returns a line together with its ends. If both ends are the same plain cap, `path` stays a line, to be drawn in the
+ * style `line`. Otherwise `path` is the area of the line and its end shapes, and `line` is null. As a single area, a
+ * translucent line shows no overlaps with its ends.
  */
 export function withCaps(
   kit: CanvasKit,
@@ -58,7 +62,10 @@ export function withCaps(
   return { path: united(kit, [body, ...ends]) ?? joinPaths([body, ...ends]), line: null }
 }
 
-/** A stroke of varying width with its ends: plain ones are as wide as it is there, drawn ones as on any line. */
+/**
+ * Returns the area of a line with varying width, including its ends. Round and square ends are as wide as the line is
+ * there. Other end shapes depend on the line's nominal width.
+ */
 export function profileWithCaps(
   kit: CanvasKit,
   contour: Contour,
@@ -82,14 +89,14 @@ export function profileWithCaps(
   return parts.length === 1 ? parts[0] : (united(kit, parts) ?? joinPaths(parts))
 }
 
-/** How far before its end a line stops, so that it doesn't stick out of the drawn shape. */
+/** Returns how far a line is shortened at an end, so that it doesn't stick out of the shape there. */
 function setback(cap: string, weight: number): number {
   if (cap === 'TRIANGLE') return weight * 2
   if (cap === 'ARROW') return weight / 2
   return cap === 'CIRCLE' || cap === 'DIAMOND' ? weight : 0
 }
 
-/** The shape at an end at (x, y) that points along (dx, dy). */
+/** Returns the shape for the end of a line at (x, y) that points in the direction (dx, dy). */
 function capAreas(
   kit: CanvasKit,
   cap: string,

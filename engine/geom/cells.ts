@@ -1,13 +1,13 @@
 import type { Grid } from './grid.ts'
 
-/** Edges by where they lie, so that another one is compared with those near it alone. */
+/** Sorts edges into square cells by their position, so that an edge only has to be compared with those near it. */
 export class Cells {
   private readonly left: number
   private readonly top: number
   private readonly columns: number
   private readonly rows: number
   private readonly side: number
-  /** Where the edges of each cell begin in `inCells`, which has their places in the list */
+  /** For each cell, the index in `inCells` at which its edges start. `inCells` contains indexes into `edges`. */
   private readonly starts: Int32Array
   private readonly inCells: Int32Array
 
@@ -30,7 +30,7 @@ export class Cells {
     this.left = left - 1
     this.top = top - 1
     const [width, height] = [right - left + 2, bottom - top + 2]
-    // about as large as an edge is long, and not many more than there are edges
+    // a cell is about as large as an average edge is long, and there are at most four times as many cells as edges
     this.side = Math.max(sum / edges.length, Math.sqrt((width * height) / edges.length / 4))
     this.columns = Math.floor(width / this.side) + 1
     this.rows = Math.floor(height / this.side) + 1
@@ -45,7 +45,10 @@ export class Cells {
       })
   }
 
-  /** Edges that may touch another one, some several times: of the list from `first` on. */
+  /**
+   * Calls `take` for each edge that may touch the given one, for some of them several times. Skips edges before the
+   * index `first` of the list.
+   */
   eachNear(edge: number, first: number, take: (other: number) => void) {
     const { x, y, from, to } = this.grid
     const { starts, inCells, edges } = this
@@ -54,7 +57,7 @@ export class Cells {
     const x0 = Math.min(x[a]!, x[b]!) - 1
     const x1 = Math.max(x[a]!, x[b]!) + 1
     this.eachCell(edge, (cell) => {
-      // each cell has its edges in their order
+      // each cell has its edges in ascending order, so the loop can run backwards and stop at `first`
       for (let k = starts[cell + 1]! - 1; k >= starts[cell]! && inCells[k]! >= first; k--) {
         const other = edges[inCells[k]!]!
         const [c, d] = [from[other]!, to[other]!]
@@ -79,7 +82,7 @@ export class Cells {
     const slope = (toX - fromX) / (toY - fromY)
     for (let row = first; row <= last; row++) {
       let [x0, x1] = [least, most]
-      // a slanting edge passes few cells of each row
+      // a slanting edge only passes through a few cells of each row
       if (last > first && toY > fromY) {
         const here = fromX + (row * side - fromY) * slope
         const room = Math.abs(slope) + 1

@@ -3,10 +3,13 @@ import { type PathData, Pen } from '../../src/shared/look/path.ts'
 import { type Contour, type Curve, directionAt, drawContour, reversedCurve } from './contour.ts'
 import { roundCorners } from './corners.ts'
 
-/** Segments in the order and direction in which one stroke runs through them. */
+/**
+ * Connected segments of a path that are drawn as a single line, in drawing order. `reversed`: whether a segment is
+ * drawn from its end to its start.
+ */
 export interface Chain {
   segments: { index: number; reversed: boolean }[]
-  /** One vertex more than segments, the first one again at the end of a closed chain */
+  /** The vertices in drawing order. In a closed chain, the first vertex is repeated at the end. */
   vertices: number[]
   closed: boolean
 }
@@ -30,7 +33,7 @@ export const segmentCurve = (net: VectorNetwork, s: Segment): Curve => {
 const isSound = (net: VectorNetwork, s: Segment | undefined): s is Segment =>
   !!s && s.a < net.vertices.length && s.b < net.vertices.length
 
-/** Segments at each vertex. */
+/** Returns the indexes of the segments that meet at each vertex. */
 export function meetings(net: VectorNetwork): number[][] {
   const at: number[][] = net.vertices.map(() => [])
   net.segments.forEach((s, i) => {
@@ -42,17 +45,18 @@ export function meetings(net: VectorNetwork): number[][] {
 }
 
 /**
- * The strokes of a network. Where more than two segments meet, the two that run on most nearly straight are
- * one stroke and the others begin there.
+ * Divides a vector network (a path that can branch) into lines without branches. Where more than two segments meet, one
+ * line continues along the two that are most nearly straight, and the other segments end there.
  */
 export function strokeChains(net: VectorNetwork): Chain[] {
   const at = meetings(net)
-  // partner[2i] = the segment end that follows segment i past its start, partner[2i + 1] past its end.
+  // partner[2i] is the segment end that continues the line at the start of segment i, partner[2i + 1] the one that
+  // continues it at the end. −1: the line ends there.
   const partner = new Int32Array(net.segments.length * 2).fill(-1)
   at.forEach((list, vertex) => {
     const ends = list.map((i, k) => {
       const s = net.segments[i]
-      // A segment that starts and ends here is listed twice: its first mention is its start.
+      // A segment that starts and ends at this vertex is listed twice. The first entry is its start.
       return i * 2 + (s.a === s.b ? (list.indexOf(i) === k ? 0 : 1) : s.a === vertex ? 0 : 1)
     })
     if (ends.length === 2) {
@@ -82,7 +86,7 @@ export function strokeChains(net: VectorNetwork): Chain[] {
   const done = new Uint8Array(net.segments.length)
   const chains: Chain[] = []
   const walk = (start: number) => {
-    // `start` is a segment end with nothing before it (or any end of a loop).
+    // `start` is a segment end at which a line begins, or any end in a closed line.
     const chain: Chain = { segments: [], vertices: [], closed: false }
     let end = start
     while (end >= 0 && !done[end >> 1]) {
@@ -112,7 +116,7 @@ function outward(net: VectorNetwork, end: number): [number, number] {
 }
 
 export interface NetworkLook {
-  /** Corner radius of a vertex */
+  /** Returns the corner radius at a vertex. */
   radiusOf(vertex: number): number
 }
 
@@ -138,10 +142,12 @@ export function chainPath(net: VectorNetwork, chain: Chain, look: NetworkLook): 
   return pen.path()
 }
 
-/** How far the two sides of a corner reach: just enough to give it directions. */
+/**
+ * Length of the two lines by which `sharpCorners` represents a corner: just enough to show the directions of its sides.
+ */
 const STUB = 0.05
 
-/** The vertices that a chain passes without rounding, each as a very short bent line. */
+/** Returns the corners of a chain that aren't rounded, each as a very short bent line. */
 export function sharpCorners(
   net: VectorNetwork,
   chain: Chain,
@@ -165,7 +171,7 @@ export function sharpCorners(
   })
 }
 
-/** The loop as a walk from vertex to vertex; null when its segments don't follow one another. */
+/** Returns a loop of segments as a closed chain. Null if the segments aren't connected in this order. */
 export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | null {
   if (loop.length === 0 || !loop.every((i) => isSound(net, net.segments[i]))) return null
   const first = net.segments[loop[0]]
@@ -175,7 +181,7 @@ export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | 
   for (const index of loop) {
     const s = net.segments[index]
     const here = chain.vertices[chain.vertices.length - 1]
-    // Two segments between the same two vertices: the first one may run either way.
+    // If the loop consists of two segments between the same two vertices, the first one can run in either direction.
     const reversed = chain.segments.length === 0 ? !forward : s.a !== here
     if (reversed && s.b !== here) return null
     chain.segments.push({ index, reversed })
@@ -184,7 +190,7 @@ export function loopChain(net: VectorNetwork, loop: readonly number[]): Chain | 
   return chain.vertices[0] === chain.vertices.at(-1) ? chain : null
 }
 
-/** The filled areas of a network, one path a region. Loops that don't close are passed over. */
+/** Returns the filled areas of a vector network, with one path per region. Loops that aren't closed are ignored. */
 export function regionPaths(net: VectorNetwork, look: NetworkLook): { path: PathData; style: number }[] {
   const out: { path: PathData; style: number }[] = []
   for (const region of net.regions) {

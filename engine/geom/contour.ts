@@ -1,6 +1,9 @@
 import { CLOSE, CUBIC, LINE, MOVE, type PathData, Pen, POINTS_OF, QUAD } from '../../src/shared/look/path.ts'
 
-/** One piece of an outline, from (x0, y0) to (x3, y3). A straight piece has its handles on its ends. */
+/**
+ * A cubic curve or straight line from (x0, y0) to (x3, y3). The handles (x1, y1) and (x2, y2) of a straight line are at
+ * its ends.
+ */
 export interface Curve {
   x0: number
   y0: number
@@ -13,10 +16,11 @@ export interface Curve {
   straight: boolean
 }
 
+/** One continuous line of a path. */
 export interface Contour {
   curves: Curve[]
   closed: boolean
-  /** A lone point, drawn as a dot by round and square line ends */
+  /** The first point. If the contour has no curves, round and square line ends draw a dot here. */
   x: number
   y: number
 }
@@ -123,7 +127,10 @@ export function curveAt(c: Curve, t: number): [x: number, y: number] {
   return [a * c.x0 + b * c.x1 + d * c.x2 + e * c.x3, a * c.y0 + b * c.y1 + d * c.y2 + e * c.y3]
 }
 
-/** Unit direction of travel; handles that lie on their ends are passed over. */
+/**
+ * Returns the direction of a curve at the parameter t, as a unit vector. This also works at an end where the handle is
+ * at the same position as the end.
+ */
 export function directionAt(c: Curve, t: number): [x: number, y: number] {
   const s = 1 - t
   let dx = c.x3 - c.x0
@@ -158,7 +165,7 @@ export function splitCurve(c: Curve, t: number): [Curve, Curve] {
   ]
 }
 
-/** The part of a curve between two parameters. */
+/** Returns the part of a curve between two parameters from 0 to 1. */
 export function curvePart(c: Curve, from: number, to: number): Curve {
   if (from === 0 && to === 1) return c
   if (c.straight) {
@@ -180,7 +187,10 @@ export function curvePart(c: Curve, from: number, to: number): Curve {
   }
 }
 
-/** A curve's numbers between each other, thrice. One parameter for all gives a place on it, two those of a part's handles. */
+/**
+ * Evaluates the polar form of a cubic curve, for one coordinate. With three equal parameters, the result is a point on
+ * the curve; with different ones, it is a handle of a part of the curve.
+ */
 function mixed(p: number, q: number, r: number, s: number, t: number, u: number, v: number): number {
   const first = (1 - t) * p + t * q
   const middle = (1 - t) * q + t * r
@@ -213,10 +223,10 @@ const GAUSS = [
   [0.9739065285171717, 0.0666713443086881],
 ] as const
 
-// several times as fast as `Math.hypot`, whose care for huge numbers nothing here needs
+// several times as fast as `Math.hypot`, whose precautions for huge numbers aren't needed here
 const lengthOf = (x: number, y: number): number => Math.sqrt(x * x + y * y)
 
-/** Length from the start to parameter t. */
+/** Returns the length of a curve from its start to the parameter t. */
 export function curveLength(c: Curve, t = 1, depth = 0): number {
   if (c.straight) return lengthOf(c.x3 - c.x0, c.y3 - c.y0) * t
   if (depth < 5 && bendsBack(c)) {
@@ -231,7 +241,7 @@ export function curveLength(c: Curve, t = 1, depth = 0): number {
   return sum * half
 }
 
-/** The length of a bent piece that a parameter stands for there. */
+/** Returns the speed at which a point moves along the curve when t increases. Its integral is the curve's length. */
 function speedAt({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve, t: number): number {
   const s = 1 - t
   const [a, b, c] = [3 * s * s, 6 * s * t, 3 * t * t]
@@ -241,13 +251,16 @@ function speedAt({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve, t: number): number {
   )
 }
 
-/** Whether a curve turns so much that its length can't be told from a few places on it. */
+/** Whether a curve bends so strongly that its length can't be computed from a few samples. */
 function bendsBack({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
   const round = lengthOf(x1 - x0, y1 - y0) + lengthOf(x2 - x1, y2 - y1) + lengthOf(x3 - x2, y3 - y2)
   return lengthOf(x3 - x0, y3 - y0) < 0.7 * round
 }
 
-/** The parameter at a length from the start. */
+/**
+ * Returns the parameter of the point at a certain length from the curve's start. `whole`: the length of the whole
+ * curve.
+ */
 export function parameterAt(c: Curve, length: number, whole = curveLength(c)): number {
   if (length <= 0 || whole === 0) return 0
   if (length >= whole) return 1
@@ -260,13 +273,16 @@ export function parameterAt(c: Curve, length: number, whole = curveLength(c)): n
     if (beyond < 0) lo = t
     else hi = t
     t -= beyond / speedAt(c, t)
-    // where a curve nearly stands still, its speed there says little
+    // where the speed is nearly 0, this step is unreliable, so halve the interval instead
     if (!(t > lo && t < hi)) t = (lo + hi) / 2
   }
   return t
 }
 
-/** Signed area: above 0 for a contour that runs clockwise on the screen (y down). */
+/**
+ * Returns the area inside a contour: positive if the contour runs clockwise on the screen, where y points down, and
+ * negative otherwise.
+ */
 export function signedArea(c: Contour): number {
   let sum = 0
   for (const k of c.curves) {
@@ -274,7 +290,7 @@ export function signedArea(c: Contour): number {
       sum += k.x0 * k.y3 - k.x3 * k.y0
       continue
     }
-    // Three nodes integrate a cubic's area exactly.
+    // Three sample points are enough to integrate a cubic curve exactly.
     for (const [t, weight] of AREA_NODES) {
       const s = 1 - t
       const [x, y] = curveAt(k, t)
@@ -294,17 +310,20 @@ const AREA_NODES = [
   [0.5 + Math.sqrt(0.15), 5 / 18],
 ] as const
 
-/** So many points are looked at for crossings: coasts of maps have thousands, and don't cross themselves. */
+/**
+ * Contours with more lines than this aren't searched for crossings. Coastlines on maps have thousands, but don't cross
+ * themselves.
+ */
 const MOST_LOOKED_AT = 100
 
-/** Whether a closed contour goes round once, one way: all do that don't cross themselves. */
+/** Whether a closed contour goes around its inside exactly once. All contours that don't cross themselves do. */
 export function turnsOnce({ curves }: Contour): boolean {
   const ways: [x: number, y: number][] = []
   const go = (x: number, y: number) => {
     for (let way: [number, number] = [x, y]; way[0] !== 0 || way[1] !== 0; ) {
       const last = ways.at(-1)
       if (!last || Math.abs(turnOf(last, way)) < Math.PI - 1e-6) return void ways.push(way)
-      // there and back again is no way round
+      // a line that goes back on the last one doesn't turn, so keep only the difference of both
       ways.pop()
       way = [last[0] + way[0], last[1] + way[1]]
     }
@@ -321,12 +340,15 @@ export function turnsOnce({ curves }: Contour): boolean {
   const turned = turns.reduce((sum, turn) => sum + turn, 0)
   if (ways.length === 0) return true
   if (Math.abs(Math.abs(turned) - 2 * Math.PI) > 0.1) return false
-  // with a loop the other way it may still come to one turn
+  // with an additional loop in the opposite direction, the total can still be one turn
   const back = turns.reduce((sum, turn) => (turn * turned < 0 ? sum + Math.abs(turn) : sum), 0)
   return back < 3 || ways.length > MOST_LOOKED_AT || !crossesItself(ways)
 }
 
-/** Whether some straight pieces cross that follow each other to where they began. */
+/**
+ * Whether a closed contour of straight lines crosses itself. Each line in `ways` is a vector from the end of the
+ * previous one.
+ */
 function crossesItself(ways: readonly (readonly [number, number])[]): boolean {
   let [x, y] = [0, 0]
   const pieces = ways.map(([dx, dy]) => {

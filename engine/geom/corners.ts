@@ -8,10 +8,13 @@ import {
   straightCurve,
 } from './contour.ts'
 
-/** Radius at the point between curve i − 1 and curve i. */
+/** Returns the corner radius at the point between the curves `index` − 1 and `index`. */
 export type RadiusAt = (index: number) => number
 
-/** Rounds the corners of a contour; corners between curves are cut by length and joined along the tangents. */
+/**
+ * Rounds the corners of a contour. At a corner next to a curve, both sides are shortened by the same length and
+ * connected by a curve that continues their directions.
+ */
 export function roundCorners(contour: Contour, radiusAt: RadiusAt): Contour {
   if (!contour.curves.some((_, i) => radiusAt(i) > 0)) return contour
   const curves = contour.curves.filter((c) => curveLength(c) > 1e-6)
@@ -44,7 +47,7 @@ const NO_CUT = { corner: [] as Curve[], before: 0, after: 0 }
 function corner(before: Curve, after: Curve, radius: number, lengthBefore: number, lengthAfter: number) {
   const [inX, inY] = directionAt(before, 1)
   const [outX, outY] = directionAt(after, 0)
-  // The angle between the two sides: 180° is a straight line, which has no corner.
+  // The angle between the two sides. At 180°, they form a straight line without a corner.
   const angle = Math.PI - Math.acos(Math.min(1, Math.max(-1, inX * outX + inY * outY)))
   if (angle > Math.PI - 1e-3 || angle < 1e-3) return NO_CUT
   const cut = Math.min(radius / Math.tan(angle / 2), lengthBefore / 2, lengthAfter / 2)
@@ -62,7 +65,8 @@ function corner(before: Curve, after: Curve, radius: number, lengthBefore: numbe
       after: cut,
     }
   }
-  // Beside curves: one cubic whose handles are as long as an arc's that turns as far between these points.
+  // Next to curves, the corner is one cubic curve. Its handles are as long as those of an arc with the same ends that
+  // turns by the same angle.
   const chord = Math.hypot(b.x3 - a.x0, b.y3 - a.y0)
   const half = Math.sin(turn / 2)
   const handle = half > 1e-3 ? (4 / 3) * Math.tan(turn / 4) * (chord / 2 / half) : chord / 3
@@ -84,7 +88,8 @@ function arcBetween(
   if (turn <= Math.PI / 2 + 1e-6) {
     return [bend(x0, y0, ax, ay, x3, y3, bx, by, (4 / 3) * Math.tan(turn / 4) * r)]
   }
-  // Past a quarter turn one cubic leaves the circle visibly: two halves meet in the middle of the arc.
+  // For more than a quarter turn, a single cubic curve would visibly differ from a circle. Therefore the arc is divided
+  // in the middle.
   const side = ax * by - ay * bx >= 0 ? 1 : -1
   const cx = x0 - ay * r * side
   const cy = y0 + ax * r * side

@@ -16,17 +16,19 @@ import { withoutCrossings } from './crossed.ts'
 import { Grid, MOST_STEPS } from './grid.ts'
 
 /*
- * The drawing library needs minutes for a line of hundreds of curls that are narrower than the line, and often gives up.
- * Here all curves go to straight pieces between the points of a fine grid, and are cut where they meet until none cross:
- * then whole numbers tell exactly what lies inside. What is left of an edge is cut from its own curve again.
+ * CanvasKit needs minutes to combine the areas of a line with hundreds of curls that are narrower than the line, and
+ * often fails. The functions here don't use it. They replace all curves by straight edges between the points of a fine
+ * grid, and cut these edges where they meet, until none cross. Calculations with whole numbers then find exactly what
+ * is inside. Finally, the remaining edges are replaced by parts of the original curves.
  */
 
-/** So many areas come together at once. */
+/** Number of areas that are combined in one step. */
 const AT_ONCE = 4
 
 /**
- * The area that paths cover together, without overlaps, its outer loops clockwise. It strays by less than `error`. Paths that
- * follow each other come together first: best are those that lie near each other.
+ * Returns the area that all paths cover together, without overlaps. Outer contours are clockwise, and the outline
+ * deviates by less than `error`. Paths that are next to each other in the list are combined first, so this is fastest
+ * if they are also close to each other on the page.
  */
 export function coveredArea(paths: readonly PathData[], error: number): PathData {
   const all = joinPaths([...paths])
@@ -77,13 +79,16 @@ function addSteps(edges: number[], c: Curve, curve: number, grid: Grid, error: n
   }
 }
 
-/** Whether an area or a hole is as wide as that, all in all. */
+/** Whether an area or a hole is wide enough to be visible. Slivers thinner than half of `width` aren't. */
 function isSeen(contour: Contour, width: number): boolean {
   const length = contour.curves.reduce((sum, curve) => sum + curveLength(curve), 0)
   return Math.abs(signedArea(contour)) * 4 > width * length
 }
 
-/** A piece of an area's edge, which has the area on its right. */
+/**
+ * A piece of an area's outline, with the area to its right. It is the part of the curve number `curve` between the
+ * parameters `start` and `end`.
+ */
 interface Side {
   from: number
   to: number
@@ -106,7 +111,10 @@ function loopsOf(border: readonly number[], grid: Grid): Side[][] {
     if (others) others.push(side)
     else leaving.set(side.from, [side])
   }
-  /** Where areas touch in a point each keeps its own loop: the next edge is the one furthest to the right. */
+  /**
+   * Returns the next piece of the outline. Where two areas touch in a point, this is the piece furthest to the right,
+   * so that each area keeps its own contour.
+   */
   const next = ({ from, to }: Side): Side | undefined => {
     const edges = leaving.get(to) ?? []
     if (edges.length < 2) return edges.pop()
@@ -132,7 +140,7 @@ function loopsOf(border: readonly number[], grid: Grid): Side[][] {
   return loops
 }
 
-/** A loop in parts of its curves. */
+/** Converts a closed loop of edges into a contour of parts of the original curves. */
 function contourOf(loop: readonly Side[], grid: Grid, curves: readonly Curve[]): Contour {
   const goesOn = (a: Side, b: Side) =>
     a.curve === b.curve && a.end === b.start && a.end > a.start === b.end > b.start
@@ -147,7 +155,7 @@ function contourOf(loop: readonly Side[], grid: Grid, curves: readonly Curve[]):
   return { curves: pieces, closed: true, x: pieces[0]!.x0, y: pieces[0]!.y0 }
 }
 
-/** A part of a curve, with its ends where those beside it have theirs. */
+/** Returns a part of a curve, with its ends moved to exactly where its neighbours end. */
 function pieceOf({ from, to, start, end }: Side, { exactX, exactY }: Grid, curve: Curve): Curve {
   const [x0, y0, x3, y3] = [exactX[from]!, exactY[from]!, exactX[to]!, exactY[to]!]
   if (curve.straight) return straightCurve(x0, y0, x3, y3)

@@ -1,10 +1,13 @@
 import { Cells } from './cells.ts'
 import type { Grid } from './grid.ts'
 
-/** Pieces may meet others anew once they run between points of the grid, but seldom more than twice. */
+/**
+ * Maximum number of rounds in which edges are cut. The pieces are moved to points of the grid, where they can cross
+ * others again, but rarely more than twice.
+ */
 const MOST_ROUNDS = 30
 
-/** The same edges, cut so that they meet in their ends alone. */
+/** Cuts edges where they meet, and returns pieces that only touch at their ends. */
 export function withoutCrossings(grid: Grid, edges: readonly number[]): number[] {
   let whole: number[] = []
   let fresh = edges
@@ -42,7 +45,9 @@ function addPieces(pieces: number[], edge: number, points: number[], grid: Grid)
   pieces.push(grid.addEdge(curve, last, to, since, end, turns))
 }
 
-/** The points in which edges are to be cut. Those of `whole` were compared with each other before. */
+/**
+ * Returns the points at which each edge must be cut. The edges in `whole` have already been compared with each other.
+ */
 function cutsOf(grid: Grid, fresh: readonly number[], whole: readonly number[]): Map<number, number[]> {
   const { x, y, from, to } = grid
   const cuts = new Map<number, number[]>()
@@ -52,7 +57,10 @@ function cutsOf(grid: Grid, fresh: readonly number[], whole: readonly number[]):
     if (!points) cuts.set(edge, [point])
     else if (!points.includes(point)) points.push(point)
   }
-  /** Cuts an edge where the end of another one lies on it, but for how places are rounded. */
+  /**
+   * Cuts an edge at a point that is on it, apart from rounding errors. Returns false if the point isn't on the edge.
+   * (dx, dy) is the vector along the edge, and `off` its cross product with the vector to the point.
+   */
   const cutAt = (edge: number, point: number, off: number, dx: number, dy: number): boolean => {
     const square = dx * dx + dy * dy
     if (4 * off * off > square || point === from[edge] || point === to[edge]) return false

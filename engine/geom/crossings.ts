@@ -16,7 +16,7 @@ const boxOf = (c: Curve) => ({
 const meet = (a: ReturnType<typeof boxOf>, b: ReturnType<typeof boxOf>): boolean =>
   a.x0 <= b.x1 + 1e-6 && b.x0 <= a.x1 + 1e-6 && a.y0 <= b.y1 + 1e-6 && b.y0 <= a.y1 + 1e-6
 
-/** How far the handles lie off the straight line between the ends. */
+/** Whether a curve is practically straight: its handles are less than 0.01 away from the line between its ends. */
 const isFlat = (c: Curve): boolean => {
   if (c.straight) return true
   const dx = c.x3 - c.x0
@@ -26,7 +26,10 @@ const isFlat = (c: Curve): boolean => {
   return off(c.x1, c.y1) < 0.01 && off(c.x2, c.y2) < 0.01 && l < 1e6
 }
 
-/** Where two curves cross, as parameters on each; stretches they run along together count as no crossing. */
+/**
+ * Returns the points where two curves cross, as parameters on both. Sections in which both run along the same line
+ * don't count.
+ */
 export function crossings(a: Curve, b: Curve): [onA: number, onB: number][] {
   const found: [number, number][] = []
   const stack: [Piece, Piece, number][] = [[{ c: a, from: 0, to: 1 }, { c: b, from: 0, to: 1 }, 0]]

@@ -5,8 +5,8 @@ import { fitOne } from './fit.ts'
 import type { Point } from './smooth.ts'
 
 /**
- * Changes of a network. All of them keep its regions alive: a split segment is replaced by its parts, and only
- * a region that loses a segment goes.
+ * Functions that change a vector network (a path that can branch). They keep its regions, the filled areas: if a
+ * segment is split, the parts take its place, and a region is only removed with one of its segments.
  */
 
 export const copyNetwork = (net: VectorNetwork): VectorNetwork => ({
@@ -22,7 +22,9 @@ function setCurve(s: Segment, c: Curve): void {
   s.by = c.straight ? 0 : c.y2 - c.y3
 }
 
-/** Puts a vertex on a segment; the curve keeps its form. Answers the vertex. */
+/**
+ * Adds a vertex to a segment at the parameter t, without changing the curve's shape. Returns the index of the vertex.
+ */
 export function splitSegment(net: VectorNetwork, index: number, t: number): number {
   const s = net.segments[index]
   const [x, y] = curveAt(segmentCurve(net, s), t)
@@ -31,7 +33,10 @@ export function splitSegment(net: VectorNetwork, index: number, t: number): numb
   return vertex
 }
 
-/** The same with a vertex that is there already. */
+/**
+ * Splits a segment at the parameter t into two segments that meet in an existing vertex. Returns the index of the new
+ * segment.
+ */
 export function splitAtVertex(net: VectorNetwork, index: number, t: number, vertex: number): number {
   const s = net.segments[index]
   const [first, second] = splitCurve(segmentCurve(net, s), t)
@@ -53,7 +58,7 @@ export function splitAtVertex(net: VectorNetwork, index: number, t: number, vert
   return added
 }
 
-/** Removes segments, and the vertices that only they touched. */
+/** Removes segments, the vertices that only these segments used, and the regions that they enclosed. */
 export function removeSegments(net: VectorNetwork, gone: ReadonlySet<number>): VectorNetwork {
   const map = new Map<number, number>()
   const segments = net.segments.filter((_, i) => {
@@ -102,7 +107,7 @@ export function removeVertices(net: VectorNetwork, gone: ReadonlySet<number>): V
     if (gone.has(s.a) || gone.has(s.b)) segments.add(i)
   })
   const rest = removeSegments(net, segments)
-  // Loose vertices have no segment that takes them along.
+  // Vertices without segments weren't removed with any segment.
   const loose = new Set<number>()
   const touched = new Set(net.segments.flatMap((s) => [s.a, s.b]))
   const points = [...gone].filter((v) => !touched.has(v)).map((v) => net.vertices[v])
@@ -112,7 +117,10 @@ export function removeVertices(net: VectorNetwork, gone: ReadonlySet<number>): V
   return withoutVertices(rest, loose)
 }
 
-/** Removes a vertex between two segments and lets one curve take their way; false at ends and branches. */
+/**
+ * Removes a vertex between two segments, and replaces them by one curve of a similar shape. Returns null if the vertex
+ * is an end or a branch.
+ */
 export function healVertex(net: VectorNetwork, vertex: number): VectorNetwork | null {
   const at = meetings(net)[vertex]
   if (!at || at.length !== 2 || at[0] === at[1]) return null
@@ -134,7 +142,7 @@ export function healVertex(net: VectorNetwork, vertex: number): VectorNetwork | 
   return removeSegments(healed, new Set([j]))
 }
 
-/** One curve for several that follow one another, with their outer directions. */
+/** Returns one curve that approximates several consecutive ones. Its directions at both ends are the same. */
 function curveAlong(curves: readonly Curve[]): Curve {
   const points: Point[] = [[curves[0].x0, curves[0].y0]]
   for (const c of curves) for (let i = 1; i <= 12; i++) points.push(curveAt(c, i / 12))
@@ -143,7 +151,7 @@ function curveAlong(curves: readonly Curve[]): Curve {
   return fitOne(points, directionAt(curves[0], 0), [-dx, -dy])
 }
 
-/** Makes one vertex of two; what lay between them on the same segment goes. */
+/** Replaces the vertex `gone` by the vertex `keep`. Straight segments between the two are removed. */
 export function mergeVertices(net: VectorNetwork, keep: number, gone: number): VectorNetwork {
   const merged = copyNetwork(net)
   for (const s of merged.segments) {
@@ -158,11 +166,14 @@ export function mergeVertices(net: VectorNetwork, keep: number, gone: number): V
   return withoutVertices(removeSegments(merged, empty), new Set([gone]))
 }
 
-/** Vertices where a path ends. */
+/** Returns the vertices at which a path ends. */
 export const openEnds = (net: VectorNetwork): number[] =>
   meetings(net).flatMap((list, i) => (list.length === 1 ? [i] : []))
 
-/** Fills loops that have closed since: each closed stroke without a region becomes one. */
+/**
+ * Adds a region for each closed line that has none and contains one of the segments in `among`. Closing a path thereby
+ * fills it.
+ */
 export function fillClosedLoops(net: VectorNetwork, among: ReadonlySet<number>): void {
   const filled = new Set(net.regions.flatMap((r) => r.loops.flat()))
   for (const chain of strokeChains(net)) {
@@ -172,7 +183,7 @@ export function fillClosedLoops(net: VectorNetwork, among: ReadonlySet<number>):
   }
 }
 
-/** The place on a network nearest to a point. */
+/** Returns the point on a network that is nearest to (x, y), as a segment and the parameter t on it. */
 export function nearestOn(
   net: VectorNetwork,
   x: number,

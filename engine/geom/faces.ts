@@ -6,11 +6,12 @@ import { crossings } from './crossings.ts'
 import { copyNetwork, splitAtVertex } from './edits.ts'
 import { holds } from './ops.ts'
 
-/** The same picture with a vertex wherever segments cross. */
+/** Returns the same vector network with a vertex at each point where segments cross. */
 export function splitCrossings(source: VectorNetwork): VectorNetwork {
   const net = copyNetwork(source)
   const count = net.segments.length
-  // Cuts are gathered first and made from the end of each segment, so that its parameters stay true.
+  // All cuts are collected first, and then made from the end of each segment to its start. This way, the parameters of
+  // the remaining cuts stay valid.
   const cuts: { t: number; vertex: number }[][] = Array.from({ length: count }, () => [])
   const inner = (t: number) => t > 1e-4 && t < 1 - 1e-4
   for (let i = 0; i < count; i++) {
@@ -40,14 +41,14 @@ export function splitCrossings(source: VectorNetwork): VectorNetwork {
 }
 
 export interface Face {
-  /** Its border, the outer loop first, holes after it */
+  /** The border as lists of segments: first the outer one, then one for each hole. */
   loops: number[][]
   area: number
 }
 
-/** The areas that a network without crossings encloses. */
+/** Returns the areas that a vector network encloses. Its segments must not cross. */
 export function facesOf(net: VectorNetwork): Face[] {
-  // Half-edge 2i runs along segment i, 2i + 1 against it.
+  // Each segment has two directions: 2i runs along segment i, and 2i + 1 runs back.
   const curve = (h: number) => {
     const c = segmentCurve(net, net.segments[h >> 1])
     return h & 1 ? reversedCurve(c) : c
@@ -62,7 +63,7 @@ export function facesOf(net: VectorNetwork): Face[] {
   for (const list of leaving) {
     for (const h of list) {
       const c = curve(h)
-      // A little way along: curves that leave in one direction part soon after.
+      // Measured a little way along the curve, as several curves can start in the same direction.
       const [x, y] = curveAt(c, 0.02)
       angle[h] = Math.atan2(y - c.y0, x - c.x0)
     }
@@ -90,7 +91,8 @@ export function facesOf(net: VectorNetwork): Face[] {
     }
   }
   const indexes = (halves: number[]) => withoutSpurs(halves.map((h) => h >> 1))
-  // Walked like this an area's own border is clockwise and the outside of a group of lines runs the other way.
+  // A loop that was followed this way is clockwise if it is the border of an area, and anticlockwise if it is the
+  // outline of all connected lines.
   const inside = loops.filter((l) => l.area > 1e-3)
   const outside = loops.filter((l) => l.area < -1e-3)
   const faces = inside.map((l) => ({ loops: [indexes(l.halves)], area: l.area, contour: l.contour }))
@@ -107,7 +109,7 @@ export function facesOf(net: VectorNetwork): Face[] {
   return faces.map(({ loops: l, area }) => ({ loops: l, area }))
 }
 
-/** Lines that end inside an area are walked there and back: they are no part of its border. */
+/** Removes lines that end inside an area from its border. The loop follows each of them there and back. */
 function withoutSpurs(loop: number[]): number[] {
   const out: number[] = []
   for (const i of loop) {
@@ -121,7 +123,7 @@ function withoutSpurs(loop: number[]): number[] {
   return out
 }
 
-/** A face as an even-odd path. */
+/** Returns the outline of an area as a path with the even-odd fill rule, so that its holes stay empty. */
 export function facePath(net: VectorNetwork, face: Pick<Face, 'loops'>): PathData {
   const pen = new Pen()
   for (const loop of face.loops) {

@@ -11,7 +11,10 @@ import {
 import { fitOne } from './fit.ts'
 import type { Point } from './smooth.ts'
 
-/** An area whose edge was worked out point by point, with as few as show the same: it strays by less than `error`. */
+/**
+ * Replaces the many small curves of a computed outline by as few as possible. The new outline deviates by less than
+ * `error`.
+ */
 export function withFewerPoints(path: PathData, error: number): PathData {
   const contours = contoursOf(path).map((contour): Contour => {
     const curves = fewer(contour, error)
@@ -20,22 +23,25 @@ export function withFewerPoints(path: PathData, error: number): PathData {
   return contourPath(contours, path.evenOdd)
 }
 
-/** Radians. */
+/** The smallest angle that counts as a corner, in radians. */
 const CORNER = 0.05
-/** One curve turns by no more: so people draw round corners and circles. */
+/**
+ * Maximum angle by which a single curve turns, in radians: a quarter of a circle, as in round corners and circles that
+ * designers draw.
+ */
 const QUARTER = Math.PI / 2 + CORNER
 
 function fewer({ curves: all, closed }: Contour, error: number): Curve[] {
   const curves = all.filter((c) => Math.hypot(c.x3 - c.x0, c.y3 - c.y0) > 1e-6)
   const isCorner = (i: number) => {
     const [before, after] = [curves.at(i - 1)!, curves[i]!]
-    // straight sides stay straight
+    // a straight side is never merged with a curve
     return (
       before.straight !== after.straight || turnOf(directionAt(before, 1), directionAt(after, 0)) > CORNER
     )
   }
   const corners = curves.flatMap((_, i) => (isCorner(i) ? [i] : []))
-  // the points of a circle lie on its sides, where people look for them
+  // a circle's points should be at its sides, where designers expect them, so start at the rightmost one
   const rightmost = curves.reduce((best, { x0 }, i) => (x0 > curves[best]!.x0 ? i : best), 0)
   const first = closed ? (corners[0] ?? rightmost) : 0
   const turned = [...curves.slice(first), ...curves.slice(0, first)]
@@ -57,7 +63,7 @@ function fewer({ curves: all, closed }: Contour, error: number): Curve[] {
 const turnOf = ([ax, ay]: Point, [bx, by]: Point): number =>
   Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by))
 
-/** One curve for as many of the first ones as it can stand for. */
+/** Returns one curve that replaces as many of the first curves as possible, and their number. */
 function longest(curves: readonly Curve[], error: number): { curve: Curve; count: number } {
   let best = { curve: curves[0]!, count: 1 }
   let [step, most] = [4, curves.length]
@@ -75,12 +81,13 @@ function longest(curves: readonly Curve[], error: number): { curve: Curve; count
   return best
 }
 
+/** Maximum number of points at which a new curve is compared with the old ones. */
 const MOST_SPOTS = 256
 
-/** Null where no single curve stays near enough. */
+/** Returns one curve that replaces all of the given ones. Null if it would deviate too much. */
 function oneFor(curves: readonly Curve[], error: number): Curve | null {
   const [{ x0: fromX, y0: fromY }, { x3: toX, y3: toY }] = [curves[0]!, curves.at(-1)!]
-  // straight lines between them stay near enough to a round corner
+  // with so many points, straight lines between them are precise enough even in round corners
   const count = Math.min(MOST_SPOTS, Math.ceil(Math.sqrt(Math.hypot(toX - fromX, toY - fromY) / error)))
   const edge = spots(curves, Math.max(3, Math.ceil(count / curves.length)))
   const [[x0, y0], [x3, y3]] = [edge[0]!, edge.at(-1)!]
@@ -97,13 +104,16 @@ const spots = (curves: readonly Curve[], each: number): Point[] => [
   ...curves.flatMap((c) => Array.from({ length: each }, (_, i) => curveAt(c, (i + 1) / each))),
 ]
 
-/** How far the furthest point lies from a way of straight pieces that runs along with them, at most. */
+/**
+ * Returns the largest distance between the points and a chain of straight lines, `way`, which runs in the same
+ * direction. The result may be too large, but never too small.
+ */
 function strays(points: readonly Point[], way: readonly Point[]): number {
   let furthest = 0
   let at = 1
   for (const point of points) {
     let nearest = apart(point, way[at - 1]!, way[at]!)
-    // who goes on only while it gets nearer may stop too early, but never finds less than there is
+    // stopping as soon as the distance grows can miss a nearer line, which only makes the result too large
     for (; at + 1 < way.length; at++) {
       const next = apart(point, way[at]!, way[at + 1]!)
       if (next > nearest) break
@@ -114,7 +124,7 @@ function strays(points: readonly Point[], way: readonly Point[]): number {
   return Math.sqrt(furthest)
 }
 
-/** The square of a point's distance to a straight piece. */
+/** Returns the squared distance between a point and the straight line from a to b. */
 function apart([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
   const [dx, dy] = [bx - ax, by - ay]
   const share = Math.min(1, Math.max(0, ((x - ax) * dx + (y - ay) * dy) / (dx * dx + dy * dy || 1)))

@@ -3,7 +3,7 @@ import type { Point } from './smooth.ts'
 
 const sub = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]]
 const dot = (a: Point, b: Point): number => a[0] * b[0] + a[1] * b[1]
-// several times as fast as `Math.hypot`, whose care for huge numbers nothing here needs
+// several times as fast as `Math.hypot`, whose precautions for huge numbers aren't needed here
 const length = (a: Point): number => Math.sqrt(a[0] * a[0] + a[1] * a[1])
 const between = (a: Point, b: Point): number => {
   const [x, y] = [a[0] - b[0], a[1] - b[1]]
@@ -14,7 +14,10 @@ const unit = (a: Point): Point => {
   return l < 1e-12 ? [0, 0] : [a[0] / l, a[1] / l]
 }
 
-/** Curves through points, nowhere further from them than `error`; corners are kept where the path turns sharply. */
+/**
+ * Fits smooth curves to points. No point is further from them than `error`. Where the points turn by at least
+ * `cornerAngle`, in radians, there is a corner.
+ */
 export function fitCurves(points: readonly Point[], error: number, cornerAngle = Math.PI / 3): Curve[] {
   const clean = points.filter((p, i) => i === 0 || between(p, points[i - 1]) > 1e-6)
   if (clean.length < 2) return []
@@ -29,7 +32,10 @@ export function fitCurves(points: readonly Point[], error: number, cornerAngle =
   return out
 }
 
-/** How far a path turns at a point, judged over some length so that a shaking hand makes no corners. */
+/**
+ * Returns the angle by which a path turns at a point. It is measured over a distance of 3 units on both sides, so that
+ * an unsteady hand doesn't produce corners.
+ */
 function turnAt(points: readonly Point[], i: number): number {
   const reach = (step: number): Point => {
     let k = i
@@ -41,7 +47,10 @@ function turnAt(points: readonly Point[], i: number): number {
   return Math.acos(Math.min(1, Math.max(-1, dot(a, b))))
 }
 
-/** One curve that leaves and arrives along given directions and passes as near to the points as it can. */
+/**
+ * Fits a single curve to points, as close as possible. `out` and `into` are the directions of its handles at the start
+ * and at the end.
+ */
 export function fitOne(points: readonly Point[], out: Point, into: Point): Curve {
   let u = chordShares(points)
   let curve = bezier(points, u, out, into)
@@ -88,7 +97,7 @@ function fit(points: Point[], out: Point | null, into: Point | null, error: numb
 function isStraight(points: readonly Point[], error: number): boolean {
   const first = points[0]
   const chord = sub(points[points.length - 1], first)
-  // A loop comes back to where it began: there is no line to measure from.
+  // If the points form a loop, the first and the last one are the same, and no straight line connects them.
   if (length(chord) < error) return false
   const way = unit(chord)
   return points.every((p) => Math.abs((p[0] - first[0]) * way[1] - (p[1] - first[1]) * way[0]) <= error / 4)
@@ -116,7 +125,9 @@ function chordShares(points: readonly Point[]): number[] {
 const wayThrough = (points: readonly Point[]): number =>
   points.reduce((way, point, i) => (i > 0 ? way + between(point, points[i - 1]) : way), 0)
 
-/** Least squares for the lengths of both handles. */
+/**
+ * Fits a curve to points whose parameters `u` are known. The method of least squares finds the lengths of both handles.
+ */
 function bezier(points: readonly Point[], u: readonly number[], out: Point, into: Point): Curve {
   const a = points[0]
   const b = points[points.length - 1]
@@ -139,7 +150,8 @@ function bezier(points: readonly Point[], u: readonly number[], out: Point, into
   const chord = length(sub(b, a))
   let la = Math.abs(det) > 1e-12 ? (x0 * c11 - x1 * c01) / det : 0
   let lb = Math.abs(det) > 1e-12 ? (c00 * x1 - c01 * x0) / det : 0
-  // Handles that point backwards or run wild make loops: a third of the way is always sound.
+  // Handles that point backwards or are very long would produce loops. A third of the distance between the ends is
+  // always safe.
   const [short, long] = la < lb ? [la, lb] : [lb, la]
   if (short < chord * 1e-3 || long > chord * 4 || (long > chord && long > wayThrough(points)))
     la = lb = chord / 3
@@ -158,7 +170,7 @@ function furthest(points: readonly Point[], u: readonly number[], curve: Curve) 
   return { distance, index }
 }
 
-/** Each point's parameter, moved towards the place on the curve that is nearest to it. */
+/** Returns better parameters for the points: each is moved towards the point on the curve that is nearest. */
 function nearer(points: readonly Point[], u: readonly number[], c: Curve): number[] {
   return points.map((p, i) => {
     const t = u[i]

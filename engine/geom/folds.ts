@@ -1,12 +1,12 @@
 import { CLOSE, CUBIC, type PathData, POINTS_OF, QUAD } from '../../src/shared/look/path.ts'
 
 /*
- * Where a wide line bends narrowly, the circle of the bend being smaller than half the line's width, its inner side runs
- * backwards. What the drawing library fills between both sides is turned inside out there and cancels what other parts
- * of the line cover: a hole, unless the line goes on straight for long enough on both sides.
+ * If a wide line has a bend with a radius below half the line's width, the inner side of the line runs backwards there.
+ * CanvasKit fills the area between both sides. In the bend this area is turned inside out, and cancels parts that the
+ * rest of the line covers. This leaves a hole, unless the line continues straight for long enough on both sides.
  */
 
-/** A curve, by its start and the ways from handle to handle. */
+/** A cubic curve: its start, and the vectors from each of its four control points to the next. */
 export type Ways = [
   x: number,
   y: number,
@@ -18,7 +18,7 @@ export type Ways = [
   cy: number,
 ]
 
-/** Whether it is so for any bent piece of a path. A quick look, without an object for each. */
+/** Whether any curve of a path meets the condition `is`. Fast, because it creates no object for each curve. */
 export function someCurve({ verbs, points: p }: PathData, is: (...curve: Ways) => boolean): boolean {
   let [x, y] = [0, 0]
   for (let i = 0, at = 0; i < verbs.length; i++) {
@@ -37,11 +37,17 @@ export function someCurve({ verbs, points: p }: PathData, is: (...curve: Ways) =
   return false
 }
 
-/** Most lines are thin, or straight. */
+/**
+ * Whether a line along this path, with half its width as `radius`, could have a hole in a narrow bend. Most lines
+ * can't, as they are thin or straight.
+ */
 export const mayFold = (path: PathData, radius: number): boolean =>
   someCurve(path, (_x, _y, ax, ay, bx, by, cx, cy) => !isWide(ax, ay, bx, by, cx, cy, radius))
 
-/** Whether a curve, given by the ways from handle to handle, bends nowhere more narrowly than a circle of this radius. */
+/**
+ * Whether a curve surely has no bend with a smaller radius than this one. The curve is given by the vectors from each
+ * control point to the next.
+ */
 export function isWide(
   ax: number,
   ay: number,
@@ -51,7 +57,7 @@ export function isWide(
   cy: number,
   radius: number,
 ): boolean {
-  // the strongest turn and the slowest speed that it may have
+  // upper limit for how fast the direction changes, and lower limit for the speed along the curve
   const turn = Math.max(
     Math.abs(ax * by - ay * bx),
     Math.abs(ax * cy - ay * cx) / 2,

@@ -1,26 +1,31 @@
-/** So many steps a grid has at most: products of two lengths are exact. */
+/** Maximum width and height of a grid, in steps. The product of two such lengths is still exact. */
 export const MOST_STEPS = 2 ** 24
 
 /**
- * Points of a fine grid, and edges between them, each by its number. An edge stands for the part of a curve between two
- * parameters. It runs down or, when level, to the right: so two that lie on each other are the same.
+ * Points of a fine grid and edges between them, which are identified by their indexes. An edge represents a part of a
+ * curve. All edges run down, or to the right if they are horizontal, so edges between the same two points are equal.
  */
 export class Grid {
   readonly x: number[] = []
   readonly y: number[] = []
-  /** Where a point was before it came to lie on the grid */
+  /** The positions of the points before they were rounded to the grid. */
   readonly exactX: number[] = []
   readonly exactY: number[] = []
 
+  /** The start and end points of the edges. */
   readonly from: number[] = []
   readonly to: number[] = []
+  /** The curve that each edge represents a part of, from the parameter `start` to `end`. */
   readonly curve: number[] = []
   readonly start: number[] = []
   readonly end: number[] = []
-  /** How often an area's edge runs this way, less how often it runs the other */
+  /** For each edge, how often an area's outline runs along it, minus how often it runs in the opposite direction. */
   readonly turns: number[] = []
 
-  /** One more than a point, at the place that its numbers give or the next free one: a `Map` takes three times as long. */
+  /**
+   * A hash table that finds a point by its coordinates in the grid. A slot contains the point's index plus 1, or 0 if
+   * it is free. If a slot is taken, the next free one is used. A `Map` takes three times as long.
+   */
   private places = new Int32Array(1024)
 
   constructor(
@@ -44,7 +49,7 @@ export class Grid {
     return count - 1
   }
 
-  /** The point next to a place that is given in steps of the grid. */
+  /** Returns the point of the grid that is nearest to a position given in steps of the grid. */
   pointNextTo(x: number, y: number): number {
     return this.pointAt(this.left + x * this.step, this.top + y * this.step)
   }
@@ -60,7 +65,7 @@ export class Grid {
     return this.turns.push(isDown ? turns : -turns) - 1
   }
 
-  /** The same edge for another area. */
+  /** Returns an edge between the same points with another value in `turns`. */
   turnedEdge(edge: number, turns: number): number {
     if (turns === this.turns[edge]) return edge
     const { curve, from, to, start, end } = this

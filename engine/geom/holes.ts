@@ -2,53 +2,73 @@ import { type PathData, Pen } from '../../src/shared/look/path.ts'
 import { isWide, someCurve, type Ways } from './folds.ts'
 import type { Point } from './smooth.ts'
 
-/** A curve is looked at in so many parts, and drawn in so many. */
+/**
+ * Number of parts into which a curve is divided: `FEW` to search for holes that CanvasKit leaves in a wide line, `MANY`
+ * to draw the areas that fill these holes.
+ */
 const [FEW, MANY] = [6, 24]
-/** Radians between the points that are looked at in a bend, and between those that it is drawn through. */
+/**
+ * Angle between neighbouring points in a bend, in radians: `LOOKED` to search for holes in a wide line, `DRAWN` to draw
+ * the areas that fill these holes.
+ */
 const [LOOKED, DRAWN] = [0.4, 0.3]
-/** Their far edges lie so much further off than half the line's width, or these would shine through. */
+/**
+ * The areas at the inner side of a bend extend further than half the line's width by this factor, so that no gap shows
+ * at their far edge.
+ */
 const BEYOND = 1.002
 /**
- * Bends count as narrow below this share of half the line's width. Many icons have corners of exactly half the line's width,
- * where rounding errors would decide. Holes that this tolerance leaves are at most a fiftieth as wide as the line.
+ * A bend is narrow if its radius is below this share of half the line's width. Many icons have corners with a radius of
+ * exactly half the line's width, where rounding errors would decide otherwise. Holes that this tolerance leaves are at
+ * most a fiftieth as wide as the line.
  */
 const NARROW = 0.97
-/** The outer ones lie as much nearer, or they would make that edge harder. */
+/**
+ * The areas at the outer side of a bend extend a little less than half the line's width. Otherwise they would be
+ * painted over the smooth edge of the line and make it look jagged.
+ */
 const WITHIN = 0.999
 
-/** Gets a short piece of a narrow bend: its ends with the ways there, in radians, and the circle that it is a part of. */
+/**
+ * Receives a short piece of a narrow bend: its ends with the line's directions `a` and `b` there, in radians, and the
+ * bend's radius.
+ */
 type Narrow = (ax: number, ay: number, a: number, bx: number, by: number, b: number, bend: number) => void
 
 /**
- * Points beside narrow bends that what the drawing library makes of a wide line lacks if it leaves a hole there. Most bends
- * leave none, since the line covers itself, and to look at some points costs a fraction of building it piece by piece.
+ * Returns points next to narrow bends. If CanvasKit leaves a hole in a wide line, its area doesn't contain some of
+ * these points. Most bends have no hole, because the rest of the line covers them. Checking a few points is much faster
+ * than building the line's area piece by piece.
  */
 export function besideNarrow(path: PathData, radius: number): Point[] {
   const points: Point[] = []
   eachNarrow(path, NARROW * radius, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
     const side = b > a ? 1 : -1
     const way = (a + b) / 2
-    // behind the middle of the bend the line's inner side runs backwards: what lacks, lacks at its far end
+    // the inner side of the line runs backwards behind the middle of the bend, and a hole is at its far end
     const away = side * Math.max(0.9 * radius, (bend + 3 * radius) / 4)
     const x = (ax + bx) / 2
     const y = (ay + by) / 2
     const acrossX = -Math.sin(way) * away
     const acrossY = Math.cos(way) * away
     points.push([x + acrossX, y + acrossY])
-    // around sharp turns the library may lose the outer side, too
+    // in sharp turns, CanvasKit can also leave out the outer side
     if (bend < radius / 4) points.push([x - acrossX, y - acrossY])
   })
   return points
 }
 
-/** Where a line is, and its way from there in radians */
+/** A point on a line, and the line's direction there in radians. */
 interface Place {
   x: number
   y: number
   way: number
 }
 
-/** What narrow bends cover on both sides, to be filled together with what the drawing library makes of the line. */
+/**
+ * Returns the areas that a line covers on both sides of its narrow bends. Filled together with the area that CanvasKit
+ * computes for the line, they close its holes.
+ */
 export function besideBends(path: PathData, radius: number): PathData {
   const pen = new Pen()
   let bend: Place[] = []
@@ -64,7 +84,7 @@ export function besideBends(path: PathData, radius: number): PathData {
       bend.push({ x: ax, y: ay, way: a })
     }
     const way = bend.at(-1)!.way + b - a
-    // the next place takes the last one's part, unless the line turned enough since the one before it
+    // if the line has hardly turned since the last point but one, the new point replaces the last one
     if (goesOn && before && Math.abs(way - before.way) < DRAWN) bend.pop()
     bend.push({ x: bx, y: by, way })
   })
@@ -72,12 +92,13 @@ export function besideBends(path: PathData, radius: number): PathData {
   return pen.path()
 }
 
-/** Both sides of a bend that turns one way. */
+/** Adds the areas on both sides of a bend that turns in only one direction. */
 function addSides(pen: Pen, bend: Place[], radius: number) {
   const side = bend[1]!.way > bend[0]!.way ? 1 : -1
-  // areas run the same way round as what the drawing library makes of a line
+  // the contours must have the same direction as those that CanvasKit computes for a line
   const places = side > 0 ? bend : bend.reverse()
-  // where the ways across the line meet, one side of a bend is turned inside out
+  // The lines across two neighbouring points meet here. Beyond this point, the side of the bend would be turned inside
+  // out.
   const middles = places.slice(1).map(({ x: bx, y: by, way: b }, i) => {
     const { x: ax, y: ay, way: a } = places[i]!
     const across = (side * ((bx - ax) * Math.cos(b) + (by - ay) * Math.sin(b))) / Math.sin(b - a)
@@ -93,7 +114,7 @@ function addSides(pen: Pen, bend: Place[], radius: number) {
   between(side * radius * BEYOND)
 }
 
-/** What lies beside the line at a distance, bent as it is. */
+/** Draws the curve that is parallel to the line at the distance `away`. */
 function addEdge(pen: Pen, places: readonly Place[], away: number) {
   let [x, y, before] = [0, 0, 0]
   for (const [i, place] of places.entries()) {
@@ -131,7 +152,7 @@ function narrowParts(
     const s = 1 - t
     const [u, v, w] = [t * (3 * s + t * t), t * t * (3 * s + t), t * t * t]
     const [qx, qy] = [x + u * ax + v * bx + w * cx, y + u * ay + v * by + w * cy]
-    // a handle that lies on its end tells no way
+    // a curve has no direction at an end where its handle is at the same position, so measure slightly inside
     const n = Math.min(1 - 1e-4, Math.max(1e-4, t))
     const [f, g, h] = [(1 - n) * (1 - n), 2 * n * (1 - n), n * n]
     const [dx, dy] = [f * ax + g * bx + h * cx, f * ay + g * by + h * cy]

@@ -2,15 +2,15 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import type { Point } from './smooth.ts'
 
 /**
- * Whether what the drawing library makes of a line, by its commands, covers all these points. To ask the library for one
- * after another takes many times as long. Such areas have no cubic curves.
+ * Whether the area that CanvasKit computed for a line contains all these points. `cmds` are the commands of the area's
+ * outline, which never has cubic curves. Asking CanvasKit for one point after another would take many times as long.
  */
 export function coversAll(kit: CanvasKit, cmds: Float32Array, points: readonly Point[]): boolean {
   if (points.length === 0) return true
   const { MOVE_VERB, QUAD_VERB, CONIC_VERB, CLOSE_VERB } = kit
   const sorted = points.toSorted((a, b) => a[1] - b[1])
   const turns = new Int32Array(sorted.length)
-  // the first point that a piece may pass: seldom far from that of the piece before it
+  // index of the first point that a piece of the outline can pass; it is usually close to that of the previous piece
   let first = 0
   let [startX, startY, fromX, fromY] = [0, 0, 0, 0]
   for (let i = 0; i < cmds.length; ) {
@@ -54,8 +54,8 @@ export function coversAll(kit: CanvasKit, cmds: Float32Array, points: readonly P
 }
 
 /**
- * How often a curve passes downwards on the right of 0,0, less how often it does so upwards. Its handle is multiplied by its
- * weight.
+ * Returns how often a curve crosses the x axis downwards to the right of the origin, minus how often it does so
+ * upwards. (bx, by) is the curve's handle, multiplied by its weight.
  */
 function turnsBeside(ax: number, ay: number, bx: number, by: number, cx: number, cy: number): number {
   const down = ay > 0 ? -1 : 1
@@ -70,13 +70,13 @@ function turnsBeside(ax: number, ay: number, bx: number, by: number, cx: number,
         : isRight(ax, bx, cx, root - middle, Math.abs(cy))
     return passes ? down : 0
   }
-  // both ends on one side: it comes back, if it gets there at all
+  // both ends are on the same side of the x axis, so the curve crosses it twice or never
   if (square <= 0 || by > 0 === ay > 0) return 0
   const far = Math.abs(by) + root
   const first = isRight(ax, bx, cx, Math.abs(ay), far)
   return first === isRight(ax, bx, cx, far, Math.abs(cy)) ? 0 : first ? down : -down
 }
 
-/** Where a curve is at a share of its way, as against the rest. */
+/** Whether the point that divides a curve in the ratio `share` to `rest` is to the right of the origin. */
 const isRight = (ax: number, bx: number, cx: number, share: number, rest: number) =>
   ax * rest * rest + 2 * bx * share * rest + cx * share * share > 0

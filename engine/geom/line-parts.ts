@@ -2,10 +2,13 @@ import { type PathData, Pen } from '../../src/shared/look/path.ts'
 import { type Contour, type Curve, contourPath, contoursOf, directionAt } from './contour.ts'
 import type { LineStyle } from './ops.ts'
 
-/** So many curves of a line a part has. Of what they cover most edges vanish in each other, and other parts needn't look at them. */
+/**
+ * Number of curves in one part of a long line. When a part's area is computed, most of its edges disappear, so that
+ * fewer edges have to be compared with those of other parts.
+ */
 const CURVES = 12
 
-/** The drawing library passes over what is shorter, and so does the corner between the curves beside it. */
+/** CanvasKit ignores curves that are shorter than this, and with them the corner between their neighbours. */
 const LEAST = 1e-4
 
 const isSeen = ({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve) =>
@@ -13,7 +16,10 @@ const isSeen = ({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve) =>
 
 const isLong = ({ curves }: Contour) => curves.length > 1.5 * CURVES
 
-/** Lines that cover together what a long one does, but for its ends. */
+/**
+ * Divides a line into shorter lines that cover the same area, apart from the ends of long lines (see `lineEnds`). Each
+ * can be computed faster by itself.
+ */
 export function lineParts(line: PathData, style: LineStyle): { path: PathData; style: LineStyle }[] {
   const parts: { path: PathData; style: LineStyle }[] = []
   let short: Contour[] = []
@@ -34,7 +40,7 @@ export function lineParts(line: PathData, style: LineStyle): { path: PathData; s
     const curves = contour.curves.filter(isSeen)
     for (let at = 0; at < curves.length; at += CURVES) {
       const part = curves.slice(at, at + CURVES)
-      // with the next one comes the corner between them
+      // include the next part's first curve, because of the corner between both parts
       const next = curves[at + CURVES] ?? (closed ? curves[0] : undefined)
       if (next) part.push(next)
       const path = contourPath([{ curves: part, closed: false, x: part[0]!.x0, y: part[0]!.y0 }])
@@ -45,10 +51,10 @@ export function lineParts(line: PathData, style: LineStyle): { path: PathData; s
   return parts
 }
 
-/** The handles of a quarter of a circle, as a share of its radius. */
+/** Length of the handles of a quarter circle, as a share of its radius. */
 const QUARTER = 0.5523
 
-/** What round and square ends add to long lines. */
+/** Returns the areas that round and square ends add to the long lines that `lineParts` has divided. */
 export function lineEnds(line: PathData, { cap, width }: LineStyle): PathData[] {
   if (cap !== 'ROUND' && cap !== 'SQUARE') return []
   const end = (x: number, y: number, [dx, dy]: readonly [number, number]) => {

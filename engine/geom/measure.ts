@@ -12,10 +12,10 @@ import {
   straightCurve,
 } from './contour.ts'
 
-/** A contour with the length at which each of its curves begins. */
+/** A contour with the lengths that are needed to find points on it by their distance from its start. */
 export interface Ruler {
   contour: Contour
-  /** One entry more than curves: the last is the whole length */
+  /** The distance from the contour's start to each of its curves. The last entry is the length of the whole contour. */
   starts: Float64Array
   length: number
 }
@@ -42,7 +42,7 @@ const curveIndex = (r: Ruler, at: number): number => {
 export interface PathPoint {
   x: number
   y: number
-  /** Unit direction of travel */
+  /** The direction of the path, as a unit vector. */
   dx: number
   dy: number
 }
@@ -56,7 +56,7 @@ export function pointAt(r: Ruler, length: number): PathPoint {
   return { x, y, dx, dy }
 }
 
-/** The curves between two lengths of one contour. */
+/** Returns the part of a contour between two distances from its start. */
 export function partOf(r: Ruler, from: number, to: number): Curve[] {
   const out: Curve[] = []
   const { curves } = r.contour
@@ -78,12 +78,13 @@ export function partOf(r: Ruler, from: number, to: number): Curve[] {
   return out
 }
 
-/** So many dashes are drawn in one go. */
+/** Number of dashes that are collected in one path. */
 const TOGETHER = 1000
 
 /**
- * The dashes of a line, each contour beginning with its first point. All lengths 0: the whole line. Where a closed one
- * ends in a dash, this goes on into the first: there is a corner between them.
+ * Returns the dashes of a line. In each contour, the pattern begins at the first point. If a closed contour ends with a
+ * dash, this dash and the first one are joined, so that the corner between them is drawn. If all lengths in the pattern
+ * are 0, the line stays solid.
  */
 export function dashedPath(path: PathData, pattern: readonly number[]): PathData {
   const lengths = dashLengths(pattern)
@@ -93,7 +94,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
   for (const contour of contoursOf(path)) {
     const r = ruler(contour)
     if (r.length === 0) continue
-    // A stray hair of a dash pattern on a long path would make millions of pieces.
+    // A tiny dash pattern on a long path would produce millions of pieces, so the line stays solid.
     const period = lengths.reduce((a, b) => a + b, 0)
     if ((r.length / period) * lengths.length > 100_000) {
       drawContour(pen, contour)
@@ -110,7 +111,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
     if (contour.closed && i % 2 === 1 && dashes.length > 1)
       dashes.push([...dashes.pop()!, ...dashes.shift()!])
     for (let i = 0; i < dashes.length; i++) {
-      // lists of a hundred thousand numbers take long to grow
+      // adding to an array with a hundred thousand numbers is slow
       if (i % TOGETHER === TOGETHER - 1) {
         paths.push(pen.path())
         pen = new Pen()
@@ -122,7 +123,10 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
   return joinPaths([...paths, pen.path()])
 }
 
-/** Dashes and gaps in turn; an odd list is repeated once. Null: a solid line. */
+/**
+ * Returns the lengths of dashes and gaps in turn. If their number is odd, the list is repeated once. Null means a solid
+ * line.
+ */
 export function dashLengths(pattern: readonly number[] | undefined): number[] | null {
   if (!pattern?.length) return null
   const lengths = pattern.map((v) => (Number.isFinite(v) ? Math.max(0, v) : 0))
@@ -131,8 +135,8 @@ export function dashLengths(pattern: readonly number[] | undefined): number[] | 
 }
 
 /**
- * The part of a path between two shares of its whole length, all contours counted. On a closed path a start
- * beyond the end runs on through the first point.
+ * Returns the part of a path between two shares of its total length, from 0 to 1. The contours count one after another.
+ * In a closed path, a `start` after the `end` gives the part that contains the first point.
  */
 export function trimmedPath(path: PathData, start: number, end: number): PathData {
   const from = Math.min(1, Math.max(0, start))

@@ -22,7 +22,7 @@ const areaOf = (net: VectorNetwork) =>
   )
 
 describe('stored paths', () => {
-  it('keep every number and refuse torn bytes', () => {
+  it('keep every number, and are rejected if bytes are missing', () => {
     const net = square(0, 0, 90)
     const bytes = encodeNetwork(net)
     expect(bytes.length).toBe(200)
@@ -34,7 +34,7 @@ describe('stored paths', () => {
     expect(pathText(parsePathText(pathText(path)) ?? path)).toBe(pathText(path))
   })
 
-  it('draw what is sound when indexes are wild', () => {
+  it('draw their valid segments if others have invalid indexes', () => {
     const net = square(0, 0, 10)
     net.segments.push({ a: 99, b: 0, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
     net.regions.push({ evenOdd: false, style: 0, loops: [[4, 77]] })
@@ -44,8 +44,8 @@ describe('stored paths', () => {
 })
 
 describe('strokes of a network', () => {
-  it('run straight on where paths meet', () => {
-    // A cross: two lines through one vertex.
+  it('continue as straight as possible where paths meet', () => {
+    // a cross: two lines that share a vertex
     const at = (x: number, y: number) => ({ x, y, style: 0 })
     const line = (a: number, b: number) => ({ a, b, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
     const net = {
@@ -60,7 +60,7 @@ describe('strokes of a network', () => {
 })
 
 describe('edits', () => {
-  it('keep the filled area when a curve gets a point, and heal it again', () => {
+  it('keep the filled area when a point is added to a curve, and when it is removed', () => {
     const net = networkOfPath(ellipsePath(80, 60))
     const area = areaOf(net)
     const vertex = splitSegment(net, 1, 0.3)
@@ -82,7 +82,7 @@ describe('edits', () => {
     ])
   })
 
-  it('find the nearest place on a curve', () => {
+  it('find the nearest point on a curve', () => {
     const net = networkOfPath(ellipsePath(100, 100))
     const near = nearestOn(net, 50, 110)
     expect(near?.distance).toBeCloseTo(10, 1)
@@ -103,14 +103,14 @@ describe('areas', () => {
     expect(areas(joinedNetworks(nets.map((net) => ({ net }))))).toEqual(expected)
   })
 
-  it('cross curves where they meet', () => {
+  it('are divided where curves cross', () => {
     const circle = networkOfPath(ellipsePath(100, 100))
     const [small, a, b] = areas(joinedNetworks([{ net: circle }, { net: square(50, -10, 200) }]))
     expect(Math.abs(small + a - 50 * 50 * Math.PI)).toBeLessThan(6)
     expect(b).toBeGreaterThan(35_000)
   })
 
-  it('give a hole to the area around it', () => {
+  it('have a hole where they contain another area', () => {
     const net = joinedNetworks([{ net: square(0, 0, 100) }, { net: square(25, 25, 50) }])
     const outer = facesOf(net).find((f) => f.area > 9000)
     expect(outer?.loops).toHaveLength(2)
@@ -118,7 +118,7 @@ describe('areas', () => {
 })
 
 describe('shapes', () => {
-  it('lie in their boxes and stay so with round corners', () => {
+  it('stay within their boxes, with and without round corners', () => {
     expect(pathBounds(ellipsePath(80, 40))).toEqual({ x0: 0, y0: 0, x1: 80, y1: 40 })
     const triangle = pathBounds(polygonPath(100, 100, 3))
     expect(triangle?.y1).toBeCloseTo(75, 3)
@@ -126,7 +126,7 @@ describe('shapes', () => {
     expect(round).toEqual({ x0: 0, y0: 0, x1: 100, y1: 100 })
   })
 
-  it('bend into smoothed corners without a jump', () => {
+  it('keep a continuous direction in smoothed corners', () => {
     const curves = contoursOf(boxPath(200, 200, [40, 40, 40, 40], 0.6))[0].curves
     for (let i = 1; i < curves.length; i++) {
       const [ax, ay] = directionAt(curves[i - 1], 1)
@@ -148,7 +148,7 @@ it('fits a drawn circle with few curves', () => {
   }
 })
 
-it('follows few points of a quick hand without folding back', () => {
+it('fits a curve that never runs backwards to the few points of a fast drag', () => {
   const points = [
     [0, 0],
     [50, 40],

@@ -11,7 +11,7 @@ import { boxPath, ellipsePath } from './shapes.ts'
 const at = (path: PathData, x: number, y: number) =>
   transformPath(path, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
-it('makes one area of hundreds of neighbours, with the hole that they leave', async () => {
+it('joins hundreds of neighbouring areas, and keeps the hole between them', async () => {
   const kit = await startLookInNode()
   const places = Array.from({ length: 30 * 30 }, (_, i) => [i % 30, Math.floor(i / 30)])
   const isLake = (x: number, y: number) => x > 9 && x < 15 && y > 3 && y < 20
@@ -24,7 +24,7 @@ it('makes one area of hundreds of neighbours, with the hole that they leave', as
   expect(contours.map((contour) => Math.round(Math.abs(signedArea(contour)))).sort()).toEqual([8000, 90_000])
 })
 
-it('a thin line kept inside a curved shape leaves its middle free', async () => {
+it('a thin line inside the edge of a curved shape does not cover its middle', async () => {
   const kit = await startLookInNode()
   for (const size of [83.5, 98.5, 164.5]) {
     const [w, h] = [size, size / 2]
@@ -42,7 +42,7 @@ it('a thin line kept inside a curved shape leaves its middle free', async () => 
   }
 })
 
-it('a wide line with narrow bends has no specks, which take the library hours to join', async () => {
+it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take hours to join', async () => {
   const kit = await startLookInNode()
   const bend = new Pen().move(8500, 5600).cubic(3500, 2400, 9800, 7200, 2200, 800).path()
   const area = lineArea(kit, bend, { width: 2100 }, 4)
@@ -50,7 +50,7 @@ it('a wide line with narrow bends has no specks, which take the library hours to
   expect(insidePath(area, 5500, 4000)).toBe(true)
 })
 
-it('a line of hundreds of curls that are narrower than it has a clean edge, and covers all beside it', async () => {
+it('a line with hundreds of curls narrower than its width has a clean outline and no holes', async () => {
   const kit = await startLookInNode()
   const chance = random(1)
   const places = Array.from({ length: 500 }, (_, i) => {
@@ -78,7 +78,7 @@ it('a line of hundreds of curls that are narrower than it has a clean edge, and 
     }
 })
 
-it('tells what a line covers as the library does', async () => {
+it('finds the same points inside a line as CanvasKit', async () => {
   const kit = await startLookInNode()
   const loops = new Pen().move(5, 20).cubic(90, -60, -50, 90, 60, 40).line(30, 5).cubic(0, 90, 90, 90, 30, 30)
   for (const [i, join] of [kit.StrokeJoin.Round, kit.StrokeJoin.Miter].entries()) {
@@ -99,7 +99,7 @@ it('tells what a line covers as the library does', async () => {
   }
 })
 
-it('a shape that crosses itself keeps what it shares with others', async () => {
+it('a shape that crosses itself keeps the area where it overlaps another one', async () => {
   const kit = await startLookInNode()
   const bow = new Pen().move(0, 0).line(40, 40).line(40, 0).line(0, 40).close().path()
   const box = boxPath(30, 10, [0, 0, 0, 0])
@@ -115,7 +115,7 @@ it('a shape that crosses itself keeps what it shares with others', async () => {
   expect(spots.map(([x, y]) => insidePath(joined, x, y))).toEqual([true, true, true, true, true, false])
 })
 
-it('a coast of thousands of points keeps its shape when it is joined with others or cut', async () => {
+it('an outline with thousands of points keeps its shape when it is joined or cut', async () => {
   const kit = await startLookInNode()
   const pen = new Pen().move(200, 100)
   for (let i = 1; i < 6000; i++) {
@@ -134,7 +134,7 @@ it('a coast of thousands of points keeps its shape when it is joined with others
   expect(sorted).toEqual([[400], [400, 10_000], [10_000, 90_000], [90_000]])
 })
 
-it('a dash at the end of a closed line goes on round its first corner', () => {
+it('a dash at the end of a closed line continues around the first corner', () => {
   const corners = (closed: boolean, dash: number[]) => {
     const pen = new Pen().move(0, 0).line(10, 0).line(10, 10).line(0, 10)
     const path = dashedPath((closed ? pen.close() : pen.line(0, 0)).path(), dash)
@@ -142,11 +142,11 @@ it('a dash at the end of a closed line goes on round its first corner', () => {
   }
   expect(corners(true, [4, 2])?.at(-1)).toBe('M0 4L0 0L4 0')
   expect(corners(false, [4, 2])?.[0]).toBe('M0 0L4 0')
-  // a gap at the end leaves both alone
+  // after a gap at the end, the first and the last dash stay separate
   expect(corners(true, [4, 4])?.at(-1)).toBe('M0 8L0 4')
 })
 
-it('a curve that bends back is as long as its way, so that dashes lie where the canvas has them', () => {
+it('measures the exact length of a curve that bends back, so that dashes are where the canvas draws them', () => {
   const [{ curves }] = contoursOf(new Pen().move(0, 0).cubic(-90, 270, 400, -1120, 350, -800).path()) as [
     ReturnType<typeof contoursOf>[number],
   ]
@@ -160,15 +160,16 @@ it('a curve that bends back is as long as its way, so that dashes lie where the 
 })
 
 const many = Array.from({ length: 50_000 }, (_, i) => `${i + 10},5`).join(' ')
-// joining areas that cross themselves takes long, and coasts of maps are full of such lines
+// shapes that cross themselves are slow to join, so the many coastlines that only contain lines there and back must be
+// recognised as simple
 it.each([
   ['a coast with a rock that is a mere line', true, '0,0 9,0 9,5 14,5 9,5 9,9 0,9'],
   ['a jetty of many short lines', true, `0,0 9,0 9,5 ${many} 9,5 9,9 0,9`],
   ['an eight', false, '0,0 9,9 9,0 0,9'],
-  ['an eight with such a line', false, '0,0 9,9 14,9 9,9 9,0 0,9'],
+  ['an eight with a line that goes there and back', false, '0,0 9,9 14,9 9,9 9,0 0,9'],
   ['a deep bay', true, '0,0 9,0 9,9 6,2 5,9 4,2 0,9'],
   ['a shape with a loop either way', false, '6,5 0,1 8,5 7,10 5,5 10,7'],
-])('%s turns round once: %s', (_, isOnce, text) => {
+])('%s goes around its inside once: %s', (_, isOnce, text) => {
   const points = text.split(' ').map((point) => point.split(',').map(Number) as [number, number])
   for (const [first, ...others] of [points, points.toReversed()]) {
     const pen = new Pen().move(...first!)

@@ -30,10 +30,10 @@ import { lineEnds, lineParts } from './line-parts.ts'
 import { dashedPath } from './measure.ts'
 import { inParts, isLong, marked, withoutSeams } from './parts.ts'
 
-/** Path commands in the numbers of the drawing library, which has conics between quadratics and cubics. */
+/** CanvasKit's number for each of our path commands. It also has a command for conics, which our paths don't use. */
 const KIT_VERBS = new Uint8Array([0, 1, 2, 4, 5])
 
-/** A native path; the caller deletes it. */
+/** Converts a path to CanvasKit's format. The caller must delete the result. */
 export function nativePath(kit: CanvasKit, path: PathData): Path {
   const verbs = new Uint8Array(path.verbs.length)
   for (let i = 0; i < verbs.length; i++) verbs[i] = KIT_VERBS[path.verbs[i]]
@@ -43,8 +43,9 @@ export function nativePath(kit: CanvasKit, path: PathData): Path {
 }
 
 /**
- * A native path for drawing lines; the caller deletes it. Where a curve's second handle lies on its end, the library
- * now and then takes a wrong direction there and leaves a wedge out of the line, so the handle moves off a hair.
+ * Converts a path to CanvasKit's format, to draw it as a line. The caller must delete the result. If the second handle
+ * of a curve is exactly at the curve's end, CanvasKit sometimes assumes a wrong direction there and leaves a wedge out
+ * of the line. Such handles are therefore moved slightly.
  */
 export function nativeLine(kit: CanvasKit, path: PathData): Path {
   const { verbs, points } = path
@@ -52,12 +53,12 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
   for (let i = 0, at = 0; i < verbs.length; at += POINTS_OF[verbs[i++]] * 2) {
     if (verbs[i] !== CUBIC || points[at + 2] !== points[at + 4] || points[at + 3] !== points[at + 5]) continue
     const [x, y] = [points[at + 4], points[at + 5]]
-    // towards the first handle or, when that lies here too, the start
+    // towards the first handle or, if that is at the end as well, towards the start
     const from = points[at] !== x || points[at + 1] !== y ? at : at - 2
     const [dx, dy] = [points[from] - x, points[from + 1] - y]
     const length = Math.hypot(dx, dy)
     if (!(length > 0)) continue
-    // far enough that the direction survives being rounded to 32 bits
+    // far enough that the direction isn't lost when numbers are rounded to 32 bits
     const share = Math.min(0.1, 1e-4 + (1e-5 * Math.max(Math.abs(x), Math.abs(y))) / length)
     moved ??= points.slice()
     moved[at + 2] += dx * share
@@ -66,7 +67,10 @@ export function nativeLine(kit: CanvasKit, path: PathData): Path {
   return nativePath(kit, moved ? { ...path, points: moved } : path)
 }
 
-/** Pieces that stay within `speck` of where the one before them ends are left out. */
+/**
+ * Converts a path from CanvasKit's format. Leaves out pieces that are no further than `speck` from the end of the piece
+ * before them.
+ */
 function pathOf(kit: CanvasKit, native: Path, speck = 0, cmds = native.toCmds()): PathData {
   const pen = new Pen()
   const lengths = { [kit.LINE_VERB]: 2, [kit.QUAD_VERB]: 4, [kit.CONIC_VERB]: 4, [kit.CUBIC_VERB]: 6 }
@@ -115,7 +119,10 @@ function pathOf(kit: CanvasKit, native: Path, speck = 0, cmds = native.toCmds())
 
 export type PathOperation = 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'XOR'
 
-/** Now and then the library gives up on some curves, and at another size or turned it doesn't. */
+/**
+ * Repeats a failed operation with the paths scaled and rotated. CanvasKit sometimes fails for certain curves, but
+ * succeeds with the same curves at another size or angle.
+ */
 function seenOtherwise(
   paths: readonly PathData[],
   work: (paths: readonly PathData[]) => PathData | null,
@@ -132,7 +139,7 @@ function seenOtherwise(
   return null
 }
 
-/** Without overlaps, outer loops all clockwise; null when the library gives up. */
+/** Returns a path that fills the same area without overlaps, by the even-odd rule. Null if CanvasKit fails. */
 export const simplified = (kit: CanvasKit, path: PathData): PathData | null =>
   simplifiedOnce(kit, path) ?? seenOtherwise([path], ([other]) => simplifiedOnce(kit, other!))
 
@@ -140,7 +147,7 @@ function simplifiedOnce(kit: CanvasKit, path: PathData): PathData | null {
   if (path.verbs.length === 0) return path
   const parts = inParts(path)
   const native = nativePath(kit, parts)
-  // The typings promise `makeSimplified`; the module has it under this name only.
+  // The type declarations say `makeSimplified`, but the module only has this name.
   const simple = (native as unknown as { _makeSimplified(): Path | null })._makeSimplified()
   const result = simple && pathOf(kit, simple)
   native.delete()
@@ -148,11 +155,12 @@ function simplifiedOnce(kit: CanvasKit, path: PathData): PathData | null {
   return result && parts !== path ? withoutSeams(result, [path]) : result
 }
 
-/** The area of all paths together. */
+/** Returns the area that all paths cover together, or null if CanvasKit fails. */
 export function united(kit: CanvasKit, paths: readonly PathData[]): PathData | null {
   const filled = paths.filter((p) => p.verbs.length > 0)
   if (filled.length === 0) return EMPTY_PATH
-  // Contours that run opposite ways would cancel to holes where they overlap, so each path is turned first.
+  // Contours in opposite directions would cancel each other where they overlap and leave holes. So all paths get the
+  // same direction first.
   const turned: PathData[] = []
   for (const path of filled) {
     const simple = simplified(kit, path)
@@ -162,17 +170,18 @@ export function united(kit: CanvasKit, paths: readonly PathData[]): PathData | n
   return turned.length === 1 ? turned[0] : unitedNear(kit, turned)
 }
 
-/** So many edges come together at once. */
+/** Maximum number of edges that are combined in one step. */
 const AT_ONCE = 2500
 /**
- * Beyond so many, edges that lie within the union stay: they fill the same area, and a file that holds such a union
- * still opens.
+ * If there are more edges than this, the areas aren't combined. Overlapping contours fill the same area, and a file
+ * with so large a union can still be opened.
  */
 const MOST_EDGES = 300_000
 
 /**
- * The time for a union grows with the square of its edges, and most edges of a map's regions vanish where neighbours
- * meet: so neighbours come together first, half by half.
+ * Combines paths whose outer contours are clockwise. The time grows with the square of the number of edges, but where
+ * neighbours meet, as in the regions of a map, most edges disappear. So neighbouring paths are combined first, one half
+ * of them and then the other.
  */
 function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
   const all = joinPaths(turned)
@@ -198,7 +207,10 @@ function unitedNear(kit: CanvasKit, turned: PathData[]): PathData | null {
   return simplified(kit, marked(joinPaths(halves)))
 }
 
-/** A simple even-odd path as a non-zero one: outer loops clockwise, holes the other way. */
+/**
+ * Converts a path without overlaps from the even-odd rule to the non-zero rule: outer contours become clockwise, and
+ * holes anticlockwise.
+ */
 function clockwise(path: PathData): PathData {
   const contours = contoursOf(path).filter((c) => c.curves.length > 0)
   const depths = depthsOf(contours)
@@ -207,7 +219,10 @@ function clockwise(path: PathData): PathData {
   )
 }
 
-/** In how many others each contour of a simple path lies: 0 for outer ones, 1 for their holes, 2 for what lies in these. */
+/**
+ * Returns for each contour how many others surround it: 0 for outer contours, 1 for their holes, 2 for areas inside the
+ * holes. The contours must not overlap.
+ */
 export function depthsOf(contours: readonly Contour[]): number[] {
   if (contours.length === 1) return [0]
   const boxes = contours.map(roughBox)
@@ -222,8 +237,8 @@ export function depthsOf(contours: readonly Contour[]): number[] {
 }
 
 /**
- * One that tells for all of a contour whether another one goes round it. Its corners don't: where a shape crosses itself,
- * its loops meet in them.
+ * Returns a point of a contour, to find out which other contours surround it. This is the middle of the longest curve
+ * and not a corner: in a shape that crosses itself, contours meet at their corners.
  */
 export function ownPoint({ curves }: Contour): readonly [x: number, y: number] {
   let longest = curves[0]!
@@ -242,7 +257,7 @@ interface RoughBox {
   y1: number
 }
 
-/** Holds a closed contour, its handles too. */
+/** Returns a box that contains a closed contour and all its handles. */
 export function roughBox({ curves }: Contour): RoughBox {
   const b = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity }
   for (const k of curves) {
@@ -257,7 +272,7 @@ export function roughBox({ curves }: Contour): RoughBox {
 export const isIn = ({ x0, y0, x1, y1 }: RoughBox, x: number, y: number): boolean =>
   x >= x0 && x <= x1 && y >= y0 && y <= y1
 
-/** Whether a contour goes round a point. */
+/** Whether a point is inside a contour. */
 export function holds(contour: Contour, x: number, y: number): boolean {
   let inside = false
   for (const c of contour.curves) {
@@ -273,6 +288,7 @@ export function holds(contour: Contour, x: number, y: number): boolean {
   return inside
 }
 
+/** Applies a boolean operation to two areas. Returns null if CanvasKit fails. */
 export function combined(kit: CanvasKit, a: PathData, b: PathData, op: PathOperation): PathData | null {
   const kinds = {
     UNION: kit.PathOp.Union,
@@ -302,8 +318,8 @@ function markedArea(kit: CanvasKit, path: PathData): PathData {
 }
 
 /**
- * Points on a fine grid. Without it the library can't sort the crossings of some curves out, and now and then fills what a
- * line leaves free without a word.
+ * Rounds all points to a fine grid. Otherwise CanvasKit can't sort out how some curves cross, and sometimes fills an
+ * area that a line leaves free without reporting an error.
  */
 export const rounded = (path: PathData): PathData => ({
   ...path,
@@ -319,13 +335,15 @@ export interface LineStyle {
 }
 
 /**
- * Where a wide line bends narrowly, the library leaves hundreds of pieces smaller than this share of its width. Nobody
- * sees them, and it takes minutes to hours to sort out how they cross.
+ * CanvasKit leaves hundreds of tiny pieces where a wide line has narrow bends. Pieces smaller than the line's width
+ * divided by this number are removed: they are invisible, but it would take minutes to hours to sort out how they
+ * cross.
  */
 const FINEST = 1000
 
 /**
- * The area that a line covers, to be cut, joined or kept. `precision` 1 is enough for the screen, kept outlines take 10.
+ * Returns the area that a line covers, for combining, cutting or storing it. A `precision` of 1 is enough for the
+ * screen; stored outlines use 10.
  */
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
   const whole = strokedParts(kit, path, style, precision)
@@ -338,23 +356,29 @@ export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, preci
     ...areas.flatMap(({ area, bends }) => (bends ? [area, bends] : area)),
     ...lineEnds(line, style),
   ]
-  // nobody sees that an outline lies so far off
+  // deviations up to this distance are invisible
   const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
   return withFewerPoints(coveredArea(all, stray), stray)
 }
 
-/** The same to be filled alone, in a fraction of the time. */
+/**
+ * Returns the area that a line covers in a fraction of the time that `lineArea` takes. Its contours can overlap, so it
+ * can be filled, but not combined with others.
+ */
 export function bandArea(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
   const { area, bends } = strokedParts(kit, path, style, 4)
-  // twice: where the line is turned inside out, the first one only makes up for that
+  // added twice: where the line is turned inside out, the first copy only cancels this
   return bends ? joinPaths([area, bends, bends]) : area
 }
 
-/** Null where the drawing library leaves no hole in the line: then it draws it sooner by itself. */
+/**
+ * Returns the area of a line in which CanvasKit would leave a hole. Null if there is no hole: CanvasKit then draws the
+ * line faster by itself.
+ */
 export const bentLineArea = (kit: CanvasKit, path: PathData, style: LineStyle): PathData | null =>
   leavesHole(kit, path, style) ? bandArea(kit, path, style) : null
 
-/** Whether what the drawing library makes of a line has a hole beside a narrow bend. */
+/** Whether the area that CanvasKit computes for a line has a hole next to a narrow bend. */
 export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): boolean {
   if (!mayFold(path, style.width / 2)) return false
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
@@ -366,7 +390,10 @@ export function leavesHole(kit: CanvasKit, path: PathData, style: LineStyle): bo
   return !isWhole
 }
 
-/** What the drawing library makes of a line, and what narrow bends cover if that leaves a hole beside one. */
+/**
+ * Returns the area that CanvasKit computes for a line. If it has a hole next to a narrow bend, `bends` are the areas
+ * that fill the hole.
+ */
 function strokedParts(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = nativeStroke(kit, line, style, precision)
@@ -380,7 +407,7 @@ function strokedParts(kit: CanvasKit, path: PathData, style: LineStyle, precisio
   return { area, bends: besideBends(line, style.width / 2) }
 }
 
-/** Without dashes. */
+/** Returns the area that CanvasKit computes for a line, ignoring its dashes. The caller must delete the result. */
 function nativeStroke(kit: CanvasKit, path: PathData, style: LineStyle, precision: number): Path | null {
   const line = nativeLine(kit, path)
   const stroked = line.makeStroked({
@@ -410,7 +437,10 @@ export function insidePath(path: PathData, x: number, y: number): boolean {
   return path.evenOdd ? crossings % 2 === 1 : winding !== 0
 }
 
-/** The same for many points of one area whose contours are closed. */
+/**
+ * Returns a function that finds out whether a point is inside a path. For many points, this is faster than
+ * `insidePath`. All contours of the path must be closed.
+ */
 export function insideTest(path: PathData): (x: number, y: number) => boolean {
   const curves = contoursOf(path).flatMap((contour) =>
     contour.curves.map((curve) => ({
@@ -422,7 +452,8 @@ export function insideTest(path: PathData): (x: number, y: number) => boolean {
   )
   const top = least(curves.map((each) => each.top))
   const height = most(curves.map((each) => each.bottom)) - top
-  // the coast of a map or a page of text has thousands: each point asks those in its strip alone
+  // coastlines and pages of text have thousands of curves, so each point is only compared with those in its horizontal
+  // strip
   const strips = Array.from({ length: Math.ceil(Math.sqrt(curves.length)) }, () => [] as typeof curves)
   const stripOf = (y: number) => Math.min(strips.length - 1, Math.floor(((y - top) / height) * strips.length))
   for (const each of curves)
@@ -445,7 +476,7 @@ function windingOf(contour: Contour, x: number, y: number): number {
   return winding
 }
 
-/** How often a curve passes downwards on the right of a point, less how often it does so upwards. */
+/** Returns how often a curve passes a point on the right downwards, minus how often it does so upwards. */
 function turnBeside(c: Curve, x: number, y: number): number {
   let turn = 0
   const steps = c.straight ? 1 : 16

@@ -2,17 +2,19 @@ import { joinPaths, type PathData, Pen, pathBounds } from '../../src/shared/look
 import { type Contour, type Curve, contourPath, contoursOf, directionAt, straightCurve } from './contour.ts'
 
 /*
- * Coasts of maps and traced pictures have contours of thousands of edges, which the drawing library joins and cuts only with
- * some help.
+ * CanvasKit needs help to combine and cut contours with thousands of edges, as in coastlines on maps and in traced
+ * images. The functions here prepare paths for it.
  */
 
-/** So many edges a part has, and a contour of fewer than some parts stays whole. */
+/** Number of edges in one part of a long contour. */
 const EDGES = 400
+/** A contour is only divided if it has enough edges for this many parts. */
 const FEWEST = 5
 
 /**
- * The same area with each long contour in parts, every one closed by a straight seam. The library looks at each pair of edges
- * in a contour, which takes seconds; contours that lie apart it passes over.
+ * Divides long contours into parts that fill the same area together. Each part is closed by a straight line, its seam.
+ * CanvasKit compares all edges within a contour with each other, which takes seconds, but skips contours that are far
+ * apart.
  */
 export function inParts(path: PathData): PathData {
   if (path.verbs.length < FEWEST * EDGES) return path
@@ -37,11 +39,15 @@ function partsOf({ curves }: Contour): Contour[] {
     parts.push(closed([...part, straightCurve(x3, y3, x0, y0)]))
     seams.push(straightCurve(x0, y0, x3, y3))
   }
-  // what goes round between the seams: each is passed there and back, and so no edge of the area
+  // The last contour fills the area between the seams. Each seam belongs to two contours, in opposite directions, so it
+  // doesn't become an edge of the area.
   return [...parts, closed(seams)]
 }
 
-/** What the library made of them, without the points that it left on straight edges where a seam passed. */
+/**
+ * Removes the points that CanvasKit has added to straight edges where a seam crossed them. `sources` are the paths
+ * before they were divided.
+ */
 export function withoutSeams(area: PathData, sources: readonly PathData[]): PathData {
   const own = new Set<string>()
   for (const { points } of sources)
@@ -59,25 +65,26 @@ export function withoutSeams(area: PathData, sources: readonly PathData[]): Path
   return contourPath(contours, area.evenOdd)
 }
 
-/** Whether two straight edges are one, but for how numbers are rounded. */
+/** Whether two straight edges form a single straight line, apart from rounding errors. */
 function runsOn(a: Curve, b: Curve): boolean {
   if (!a.straight || !b.straight) return false
   const [ax, ay, bx, by] = [a.x3 - a.x0, a.y3 - a.y0, b.x3 - b.x0, b.y3 - b.y0]
   return ax * bx + ay * by > 0 && Math.abs(ax * by - ay * bx) < 1e-3 * Math.hypot(ax + bx, ay + by)
 }
 
-/** A mark's share of the size of its path: so small nobody sees it, and the library still does. */
+/** Size of a mark as a share of its path's size: too small to be visible, but large enough for CanvasKit. */
 const MARK = 1 / 20_000
-/** Among so many points the one is marked where the edge bends least, so that the mark lies within the area. */
+/** Each mark is put where the outline bends least among this many points, so that it is inside the area. */
 const CHOICE = 20
 
-/** Whether a path has so many edges in a row that it needs marks. */
+/** Whether a path has a contour with so many edges that it needs marks (see `marked`). */
 export const isLong = (path: PathData): boolean =>
   path.verbs.length >= 2 * EDGES && contoursOf(path).some(({ curves }) => curves.length >= 2 * EDGES)
 
 /**
- * A path with its area on the right of all its edges, and specks inside along the long ones. The library gives up where a
- * thousand edges in a row vanish in another area, unless others meet them on the way.
+ * Adds marks, which are tiny triangles, along the long contours of a path. CanvasKit fails if about a thousand
+ * consecutive edges disappear inside another area, unless other edges meet them on the way. The path must have its area
+ * on the right of all edges.
  */
 export function marked(path: PathData): PathData {
   const box = path.verbs.length < 2 * EDGES ? null : pathBounds(path)

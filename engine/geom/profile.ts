@@ -6,8 +6,8 @@ import type { LineStyle } from './ops.ts'
 import { type Point, smoothThrough } from './smooth.ts'
 
 /**
- * The area of a stroke whose width follows a profile from the first point of its path to the last. What its ends
- * stand for is left out of it.
+ * Returns the area of a line whose width varies from its start to its end. The last parameter has the lengths that are
+ * left out at both ends, because the shapes of the line's ends cover them.
  */
 export function profileArea(
   contour: Contour,
@@ -19,7 +19,7 @@ export function profileArea(
   const r = ruler(contour)
   const [begin, end] = [Math.min(without, r.length / 2), r.length - Math.min(withoutEnd, r.length / 2)]
   if (begin >= end) return EMPTY_PATH
-  // Runs between corners: a smooth side must not bend round a corner.
+  // The sections between corners. The sides are smooth within a section, but not around a corner.
   const stops = [begin]
   contour.curves.forEach((c, i) => {
     const next = contour.curves[i + 1]
@@ -52,7 +52,7 @@ export function profileArea(
     const up: Point[] = []
     const down: Point[] = []
     for (let i = 0; i <= steps; i++) {
-      // Just inside the run, so that its ends take its own direction.
+      // Slightly inside the section, as the line has another direction beyond the corner.
       const at = Math.min(
         to - 1e-6 * r.length,
         Math.max(from + 1e-6 * r.length, from + ((to - from) * i) / steps),
@@ -78,7 +78,10 @@ export function profileArea(
 
 type Spot = ReturnType<typeof pointAt>
 
-/** What lies between the two sides at the outside of a corner. They are so far `away` from the line, on its left. */
+/**
+ * Returns the points that connect the two sections of an outline at the outside of a corner. `away` is the distance
+ * between the line and this side of the outline, above 0 on the left.
+ */
 function joinAt(a: Spot, b: Spot, away: number, { join = 'MITER', miterLimit = 4 }: LineStyle): Point[] {
   const cos = a.dx * b.dx + a.dy * b.dy
   const beside = (dx: number, dy: number): Point => [b.x + dy * away, b.y - dx * away]

@@ -2,7 +2,7 @@ import { KAPPA, type PathData, Pen } from '../../src/shared/look/path.ts'
 import { contourPath, contoursOf } from './contour.ts'
 import { roundCorners } from './corners.ts'
 
-/** Radii of a box from the top left clockwise. */
+/** The corner radii of a box, clockwise from the top left. */
 export type Corners = readonly [topLeft: number, topRight: number, bottomRight: number, bottomLeft: number]
 
 export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, inverted = 0): PathData {
@@ -10,7 +10,7 @@ export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, i
   const max = Math.min(w, h) / 2
   const r = corners.map((c) => Math.max(0, Math.min(c, max)))
   if (r.every((c) => c === 0)) return pen.move(0, 0).line(w, 0).line(w, h).line(0, h).close().path()
-  // Each corner as seen from itself: a = back along the edge we come from, b = on along the next one.
+  // Each corner with two directions: back along the previous side (a), and on along the next side (b).
   const places = [
     [0, 0, 0, 1, 1, 0],
     [w, 0, -1, 0, 0, 1],
@@ -67,9 +67,11 @@ export function ellipsePath(w: number, h: number): PathData {
 }
 
 export interface ArcShape {
-  /** Radians, 0 = right, growing clockwise */
+  /** Where the arc starts, in radians clockwise from the right. */
   startingAngle?: number
+  /** Where the arc ends, in radians clockwise from the right. */
   endingAngle?: number
+  /** Radius of the hole as a share of the outer radius. */
   innerRadius?: number
 }
 
@@ -78,7 +80,10 @@ export function isFullArc(arc: ArcShape | undefined): boolean {
   return Math.abs(sweep) >= Math.PI * 2 - 1e-6
 }
 
-/** A pie, a ring, a part of a ring, or with `innerRadius` 1 the curved line alone. */
+/**
+ * Returns an ellipse with a hole or with a part cut out: a pie, a ring or a part of a ring. With an `innerRadius` of 1,
+ * it is only a curved line.
+ */
 export function arcPath(w: number, h: number, arc: ArcShape): PathData {
   const start = arc.startingAngle ?? 0
   const end = arc.endingAngle ?? Math.PI * 2
@@ -109,7 +114,7 @@ function addArc(
   const ry = (h / 2) * share
   const parts = Math.max(1, Math.ceil(Math.abs(end - start) / (Math.PI / 2) - 1e-6))
   const step = (end - start) / parts
-  // The exact quarter uses the common constant, so that circles equal those of other writers.
+  // Quarter circles use the usual constant, so that circles are identical to those of other applications.
   const k =
     Math.abs(Math.abs(step) - Math.PI / 2) < 1e-9 ? KAPPA * Math.sign(step) : (4 / 3) * Math.tan(step / 4)
   const at = (angle: number): [number, number, number, number] => {
@@ -130,7 +135,10 @@ function addArc(
 
 const tidy = (v: number) => (Math.abs(v) < 1e-15 ? 0 : v)
 
-/** A regular polygon, or with `inner` below 1 a star, on the ellipse in the box. */
+/**
+ * Returns a regular polygon in a box of this size or, if `inner` isn't 1, a star. `inner` is the inner radius of the
+ * star as a share of the outer one.
+ */
 export function polygonPath(w: number, h: number, count: number, inner = 1): PathData {
   const n = Math.max(3, Math.round(count))
   const star = inner !== 1
@@ -147,7 +155,7 @@ export function polygonPath(w: number, h: number, count: number, inner = 1): Pat
   return pen.close().path()
 }
 
-/** The same path with every corner rounded by one radius. */
+/** Returns the path with all corners rounded by the same radius. */
 export function roundedPath(path: PathData, radius: number): PathData {
   if (!(radius > 0)) return path
   return contourPath(

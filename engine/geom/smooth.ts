@@ -3,8 +3,8 @@ import type { Pen } from '../../src/shared/look/path.ts'
 export type Point = readonly [x: number, y: number]
 
 /**
- * Curves on through points, the pen standing on the first one. `ease` 1 bends as a Catmull-Rom spline does,
- * 0 draws straight lines.
+ * Draws smooth curves through points. The pen must already be at the first one. With an `ease` of 1, this is a
+ * Catmull-Rom spline, with 0 straight lines.
  */
 export function smoothThrough(pen: Pen, points: readonly Point[], closed: boolean, ease = 1): void {
   const n = points.length

@@ -7,10 +7,14 @@ import type { ChromePen } from '../kernel.ts'
 import type { Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
-/** Posts dragged over a board's grids: the others make room, as in a flow. */
+/**
+ * Drags posts over the grids of a board of social media posts. The other posts make room for them, as in auto layout.
+ */
 export class BoardDrag {
   #posts: readonly DocNode[] = []
-  /** Which of the carried posts comes first, second, …: as the board is read, not as they are painted. */
+  /**
+   * Indexes of the dragged posts in the order in which the board shows them, which can differ from their paint order.
+   */
   readonly #order: readonly number[]
   #moving: ReadonlySet<string> = new Set()
   #target: { grid: BoardGrid; index: number } | null = null
@@ -26,13 +30,16 @@ export class BoardDrag {
     this.carry(posts)
   }
 
-  /** The hand holds these now: copies, whose originals stand in their row like all others, or the posts again. */
+  /**
+   * Sets which layers are dragged. These can be copies of the posts, while the originals stay in their grid like all
+   * other posts.
+   */
   carry(posts: readonly DocNode[]) {
     this.#posts = this.#order.map((index) => posts[index]!)
     this.#moving = new Set(posts.map((post) => post.key))
   }
 
-  /** Null unless everything dragged is a post of the board. */
+  /** Starts the drag if all these layers are posts of the board. Otherwise returns null. */
   static of(it: EngineInstance, write: Write, nodes: readonly DocNode[]): BoardDrag | null {
     const posts = new Set(it.board.flatMap((grid) => grid.ids))
     return nodes.length && nodes.every((node) => posts.has(node.key)) ? new BoardDrag(it, write, nodes) : null
@@ -50,7 +57,7 @@ export class BoardDrag {
     this.it.boardDrop = { grid: target.grid.key, ids: this.#posts.map((post) => post.key) }
   }
 
-  /** The cells that the posts would get, and where else there is room. */
+  /** Outlines the cells that the dragged posts would get, and the next free cell of every other grid. */
   draw(pen: ChromePen) {
     if (this.it.focused) return
     for (const grid of this.it.board) {
@@ -66,7 +73,7 @@ export class BoardDrag {
   }
 
   #placeAt({ x, y }: Vector): { grid: BoardGrid; index: number } | null {
-    // shown alone, a post has nowhere to go: the other grids are out of sight
+    // while a single post is shown alone, it can only keep its cell, as the other grids are hidden
     const alone = this.it.focused?.key
     if (alone) {
       const own = this.it.board.find(({ ids }) => ids.includes(alone))
@@ -83,7 +90,10 @@ export class BoardDrag {
     return null
   }
 
-  /** Puts a grid's posts into its cells, with room for the dragged ones, or with them. */
+  /**
+   * Moves the posts of a grid to their cells, and leaves free those for the dragged posts. `all`: also moves the
+   * dragged posts to theirs.
+   */
   #arrange(grid: BoardGrid, all: boolean) {
     const order = grid.ids.filter((id) => !this.#moving.has(id))
     if (this.#target?.grid === grid)

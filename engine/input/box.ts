@@ -3,10 +3,13 @@ import { layerBox } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
 
-/** The box around the selection: one layer's own, turned with it; several have an upright one. */
+/**
+ * The box around the selection. For a single layer, this is its own box, rotated like the layer; for several layers, it
+ * is upright.
+ */
 export interface SelectionBox {
   layers: readonly Layer[]
-  /** From the box's space to the page. */
+  /** The transform from the box's coordinates to those of the page. */
   matrix: Matrix
   size: Vector
 }
@@ -18,7 +21,7 @@ export function selectionBox(it: EngineInstance): SelectionBox | null {
     const layer = layers[0]!
     return { layers, matrix: it.doc.pageMatrix(layer), size: layer.laid.size }
   }
-  // every frame asks, with thousands selected: a box made for each would be work for the garbage collector
+  // runs in every frame with thousands of selected layers, so it creates no combined box for each of them
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const layer of layers) {
     const { x, y, width, height } = layerBox(layer)
@@ -30,18 +33,24 @@ export function selectionBox(it: EngineInstance): SelectionBox | null {
   return { layers, matrix: translation(left, top), size: { x: right - left, y: bottom - top } }
 }
 
-/** Which edges a handle moves: −1 the near one, 1 the far one, 0 none. */
+/** The sides of a box that a resize handle moves: −1 for left or top, 1 for right or bottom, 0 for none. */
 export interface Handle {
   x: -1 | 0 | 1
   y: -1 | 0 | 1
 }
 
-/** Edge handles vanish when the box gets smaller than this. */
+/** Minimum length of a side of the selection box that has a resize handle of its own, in screen pixels. */
 export const LEAST_EDGE = 24
+/** Distance from a corner within which the pointer grabs its resize handle, in screen pixels. */
 const REACH = 6
+/** Distance from a side within which the pointer grabs its resize handle, in screen pixels. */
 const EDGE_REACH = 4
-/** Turning begins in a ring around a corner, thin enough that one can draw and pull close to a selection. */
+/** Inner radius of the ring around each corner in which a drag rotates the selection, in screen pixels. */
 const TURN_FROM = 6
+/**
+ * Outer radius of the ring around each corner in which a drag rotates the selection, in screen pixels. The ring is
+ * thin, so that users can draw or start a marquee close to a selection.
+ */
 const TURN_TO = 16
 
 export function corner(it: EngineInstance, box: SelectionBox, x: number, y: number): Vector {
@@ -49,7 +58,7 @@ export function corner(it: EngineInstance, box: SelectionBox, x: number, y: numb
   return it.toScreen(page.x, page.y)
 }
 
-/** The box's directions on screen: lengths in pixels, and how far it is turned in degrees. */
+/** Returns the size of the box on the screen in pixels, and its rotation in degrees. */
 export function screenBox(it: EngineInstance, box: SelectionBox) {
   const { m00, m01, m10, m11 } = multiply(translation(0, 0), box.matrix)
   const { zoom } = it.camera
@@ -60,27 +69,36 @@ export function screenBox(it: EngineInstance, box: SelectionBox) {
   }
 }
 
-/** A text of one line is lower than that; what people drag there is its width. */
+/**
+ * Whether the box contains a single text that is only about one line high. Dragging a corner then only changes the
+ * width.
+ */
 export const isLowText = (box: SelectionBox, height: number): boolean =>
   height < LEAST_EDGE && box.layers.length === 1 && box.layers[0]!.get('type') === 'TEXT'
 
-/** Screen pixels: what is so thin lies under its edges' handles. It is moved by its middle, and resized at its corners. */
+/**
+ * Boxes up to this thickness, in screen pixels, have no handles on their long sides, because these would cover the
+ * whole box. Users can drag such a box by its middle, and resize it at its corners.
+ */
 const THIN = 8
 
-/** None of a layer that motion scales to nothing: nobody sees where they would be. */
+/**
+ * Returns the resize handle at a position on the canvas, or null. Layers that an animation has scaled to nothing have
+ * no handles.
+ */
 export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
   if (isFlat(box.matrix)) return null
   const { width, height } = screenBox(it, box)
   const page = it.toPage(x, y)
   const own = apply(invert(box.matrix), page.x, page.y)
-  // in screen pixels along the box's sides
+  // the position along both sides of the box, in screen pixels
   const across = box.size.x ? (own.x / box.size.x) * width : own.x * it.camera.zoom
   const down = box.size.y ? (own.y / box.size.y) * height : own.y * it.camera.zoom
   const atX = sideAt(across, width)
   const atY = sideAt(down, height)
   const low = isLowText(box, height)
   if (atX && (low ? down >= -REACH && down <= height + REACH : atY)) return { x: atX, y: low ? 0 : atY }
-  // edges: anywhere along them
+  // the handle of a side can be grabbed anywhere along the side
   const near = (distance: number) => Math.abs(distance) <= EDGE_REACH
   if (width >= LEAST_EDGE && height > THIN && !low && across > 0 && across < width) {
     if (near(down)) return { x: 0, y: -1 }
@@ -93,14 +111,17 @@ export function handleAt(it: EngineInstance, box: SelectionBox, x: number, y: nu
   return null
 }
 
-/** Which end of a side a point lies at. Inside small boxes the ends reach less far, or nobody could grab them. */
+/**
+ * Returns which end of a side a position is at: −1 for the start, 1 for the end, 0 for neither. In small boxes the ends
+ * are shorter, so that the pointer can still grab the middle.
+ */
 function sideAt(at: number, length: number): -1 | 0 | 1 {
   const inner = Math.min(REACH, length / 4)
   if (at >= length - inner && at <= length + REACH) return 1
   return at >= -REACH && at <= inner ? -1 : 0
 }
 
-/** The corner whose turning ring a point lies in. */
+/** Returns the corner around which a drag from this position on the canvas rotates the selection, or null. */
 export function turnAt(it: EngineInstance, box: SelectionBox, x: number, y: number): Handle | null {
   if (isFlat(box.matrix) || insideBox(it, box, x, y)) return null
   for (const hy of [-1, 1] as const)

@@ -3,26 +3,35 @@ import type { EngineInstance } from '../instance.ts'
 import type { CameraMove } from '../kernel.ts'
 import type { Box, Vector } from '../layer.ts'
 
-/** A street drawn 1:1 in millimetres is seen whole. */
+/** The smallest zoom. At this zoom, a whole street that is drawn in millimetres fits on the screen. */
 const LEAST_ZOOM = 0.002
 const MOST_ZOOM = 256
-/** So many units of a pinch double or halve the zoom. */
+/** How much the zoom changes per unit of a pinch, as an exponent: 50 units double or halve it. */
 const PINCH_RATE = Math.LN2 / 50
+/** Maximum change of the zoom by one event of a mouse wheel, in units of a pinch. */
 const MOST_STEP = 40
-/** For a wheel whose notches all report the same, however slowly it turns: three of them double the size. */
+/**
+ * Maximum change of the zoom per notch of a mouse wheel that always reports the same amount, however slowly it turns.
+ * In units of a pinch, so that three notches double the zoom.
+ */
 const NOTCH_STEP = 16
-/** What such a notch reports. A busy page gets several in one. */
+/** The amount that such a mouse wheel reports per notch. If the page is busy, one event can contain several notches. */
 const NOTCH = 120
+/** Space around a layer that the view scrolls or zooms to, in CSS pixels. */
 const MARGIN = 48
-/** Above a bar there is room for the selection's size. */
+/**
+ * Space between a layer that the view zooms to and the toolbar below it, in CSS pixels. The label with the selection's
+ * size is there.
+ */
 const BAR_MARGIN = 32
+/** Space between the card at the top of a board and a layer that the view zooms to, in CSS pixels. */
 const CARD_MARGIN = 16
 
 export function clampZoom(zoom: number): number {
   return Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, zoom))
 }
 
-/** Zooms and keeps the page point under a canvas point where it is. */
+/** Zooms so that the page point under the position (x, y) on the canvas stays there. */
 function zoomAbout(it: EngineInstance, x: number, y: number, to: number) {
   const zoom = clampZoom(to)
   const page = it.toPage(x, y)
@@ -43,10 +52,11 @@ export function wheel(
   dy *= unit
   const { camera, view } = it
   const isMouse = flags & WHEEL_MOUSE
-  // a wheel mouse on Linux reports whole numbers like a trackpad, but in large steps
+  // on Linux, a mouse wheel reports whole numbers like a trackpad, but in larger steps
   const notch = isMouse || (!dx && Math.abs(dy) >= 50 && Number.isInteger(dy))
   if (flags & WHEEL_PINCH || (view.scrollWheelZoom && notch)) {
-    // one notch with Control held must not jump to four times the size; fingers zoom exactly as far as they move
+    // a mouse wheel is limited, as one notch with Control would otherwise make everything four times as large; a
+    // trackpad zooms exactly as far as the fingers move
     const most = isMouse ? MOST_STEP : NOTCH_STEP * Math.max(1, Math.round(Math.abs(dy) / NOTCH))
     const held = notch ? Math.max(-most, Math.min(most, dy)) : dy
     const step = held * (view.invertZoom ? -1 : 1)
@@ -55,7 +65,7 @@ export function wheel(
   it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
 }
 
-/** The part of the canvas that panels and rulers leave free, without what a floating one covers. */
+/** Returns the part of the canvas that no panel, ruler or floating card covers. */
 export function freeView(it: EngineInstance, card = it.rightCard): Box {
   const [left, top, right, bottom] = it.insets
   return {
@@ -66,7 +76,7 @@ export function freeView(it: EngineInstance, card = it.rightCard): Box {
   }
 }
 
-/** The part of the page that shows between panels. */
+/** Returns the part of the page that is visible between the panels, in page units. */
 export function seenPart(it: EngineInstance): Box {
   const { x, y, width, height } = freeView(it)
   return { ...it.toPage(x, y), width: width / it.camera.zoom, height: height / it.camera.zoom }
@@ -74,13 +84,19 @@ export function seenPart(it: EngineInstance): Box {
 
 const middleOf = ({ x, y, width, height }: Box): Vector => ({ x: x + width / 2, y: y + height / 2 })
 
-/** Panels that make way for a narrower window do so within this time. */
+/** When a window gets narrower, panels close within this time. The view treats this as part of the same resize. */
 const SAME_RESIZE_MS = 3000
 
-/** What the view showed in its middle before it got its size: each step of a resize would round a little of it away. */
+/**
+ * The page point that was in the middle of the view when a resize began. Computing it again for each step of the resize
+ * would add up rounding errors.
+ */
 const middles = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()
 
-/** Gives the view another size, or other panels while it gets one; what was in its middle stays there. */
+/**
+ * Runs `change`, which resizes the canvas (`isSize`) or moves panels, and keeps the page point in the middle of the
+ * free area there. If only panels move, the view stays, unless this is part of a resize.
+ */
 export function resizeView(it: EngineInstance, isSize: boolean, change: () => void) {
   const { width } = it.viewport
   const last = middles.get(it)
@@ -92,7 +108,7 @@ export function resizeView(it: EngineInstance, isSize: boolean, change: () => vo
   if (!width || it.glide || !(isSize || goesOn)) return
   const { x, y, zoom } = it.camera
   const to = middleOf(freeView(it))
-  // by whole pixels, or what is drawn already would have to be drawn anew
+  // moved by whole pixels, so that the cached pixels of the canvas can be reused
   it.setCamera({
     x: x + Math.round(to.x - page.x * zoom - x),
     y: y + Math.round(to.y - page.y * zoom - y),
@@ -101,22 +117,25 @@ export function resizeView(it: EngineInstance, isSize: boolean, change: () => vo
   middles.set(it, { page, camera: it.camera, since: isSize ? now : last!.since })
 }
 
-/** A hand is on the canvas: a panel that its press opens no longer belongs to the resize, and moves nothing. */
+/** Ends a resize when the user presses a button on the canvas. If this press opens a panel, the view doesn't move. */
 export const endResize = (it: EngineInstance) => middles.delete(it)
 
-/** Where the view went by itself to show something. */
+/** The camera position to which the view last moved by itself, to show a layer. */
 const went = new WeakMap<EngineInstance, Camera>()
 
-/** Whether nobody has moved the view since it went along with what was made. */
+/** Whether the user hasn't moved the view since it last moved by itself. */
 export function wentAlong(it: EngineInstance): boolean {
   const to = went.get(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   return x === to?.x && y === to.y && zoom === to.zoom
 }
 
-/** Moves the view as little as it takes to show a box; one that is larger than the free part only has to meet it. */
+/**
+ * Moves the view just far enough to show a box completely. A box that is larger than the free area only has to be
+ * partly visible.
+ */
 export function keepInView(it: EngineInstance, box: Box) {
-  // without a size nothing is in view, and nobody's view follows what a program makes
+  // without a size the canvas shows nothing; and the view doesn't follow what an agent or plugin does
   if (!it.viewport.width || it.aside) return
   const free = freeView(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
@@ -137,7 +156,10 @@ export function keepInView(it: EngineInstance, box: Box) {
   it.redraw()
 }
 
-/** The camera that shows a box whole in the free part, in its middle if what lies above and below leaves room. */
+/**
+ * Returns the camera position at which a box is completely visible between the panels. The box is centred, unless it
+ * would get too close to the card above or the toolbar below. `card`: the height of the card above.
+ */
 export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM, card = 0) {
   const free = freeView(it)
   const above = Math.max(MARGIN, card + CARD_MARGIN)
@@ -160,7 +182,7 @@ export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM, card =
 
 const GLIDE_MS = 200
 
-/** Glides between two cameras, zooming on a log scale; ends exactly on the second. */
+/** An animated move of the camera. The zoom changes on a logarithmic scale, and the move ends exactly at the target. */
 export class Glide implements CameraMove {
   readonly #from
   readonly #start = performance.now()
@@ -172,7 +194,7 @@ export class Glide implements CameraMove {
     this.#from = it.camera
   }
 
-  /** False once it has arrived. */
+  /** Moves the camera to its position at the current time. Returns false when it has reached the target. */
   step(): boolean {
     const t = Math.min(1, (performance.now() - this.#start) / GLIDE_MS)
     const { it, to } = this
@@ -183,7 +205,7 @@ export class Glide implements CameraMove {
     const ease = 1 - (1 - t) ** 3
     const from = this.#from
     const zoom = from.zoom * (to.zoom / from.zoom) ** ease
-    // the middle of the view moves so that near and far ends feel even
+    // coupled to the zoom, so that the movement looks equally fast from near and from far
     const k = from.zoom === to.zoom ? ease : (1 / from.zoom - 1 / zoom) / (1 / from.zoom - 1 / to.zoom)
     const { width, height } = it.viewport
     const a = { x: (width / 2 - from.x) / from.zoom, y: (height / 2 - from.y) / from.zoom }

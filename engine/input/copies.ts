@@ -4,18 +4,26 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
-/** Copies and what they were made from. */
+/** Ids of the copies that the user made last, and of the layers that were copied. */
 interface Copies {
   copies: string[]
   sources: string[]
-  /** Where the first one was laid beside its original: while it is there, nobody has moved the copies. */
+  /**
+   * The box of the first copy, if it was put next to its original automatically. While it is still there, the user
+   * hasn't moved the copies.
+   */
   put?: Box
 }
 
-/** The copies made last, by command or by dragging: the next ones go as far again. */
+/**
+ * The copies that the user made last, with a command or by dragging. The next copies are moved by the same distance.
+ */
 export const lastCopies = new WeakMap<EngineInstance, Copies>()
 
-/** Copies of layers, together in front of them: neither in between nor, in a flow, one by one behind its original. */
+/**
+ * Copies layers and puts all copies of the same parent together in front of its copied layers. They aren't mixed with
+ * the originals, which matters most in auto layout.
+ */
 export function copyInFront(write: Write, nodes: readonly DocNode[]): DocNode[] {
   const copies = new Map<DocNode, DocNode>()
   for (const [parent, set] of byParent(nodes)) {
@@ -27,11 +35,14 @@ export function copyInFront(write: Write, nodes: readonly DocNode[]): DocNode[] 
   return nodes.map((node) => copies.get(node)!)
 }
 
-/** Instances go by their component's name, variants by their values, and texts by their words until someone names them. */
+/**
+ * Whether a layer has a name of its own. Instances are named after their component, variants after their property
+ * values, and texts after their characters until a user renames them.
+ */
 export const hasOwnName = ({ type, parent, rec }: DocNode) =>
   type !== 'INSTANCE' && !(type === 'SYMBOL' && parent?.rec.isStateGroup) && !rec.autoRename
 
-/** "Card" gives "Card copy", that gives "Card copy 2". */
+/** Returns the name for a copy: "Card" becomes "Card copy", and "Card copy" becomes "Card copy 2". */
 export function copyName(name = ''): string {
   const [, original, number] = /^(.*) copy(?: (\d+))?$/.exec(name) ?? []
   return original === undefined ? `${name} copy` : `${original} copy ${Number(number ?? 1) + 1}`

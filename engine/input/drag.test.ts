@@ -11,7 +11,7 @@ const box = (x: number, y: number, width: number, height: number): EngineNodeCha
 
 const fillPaints = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } } as const]
 
-test('in wrapped rows a card goes into the line under the pointer, however high the others are', () => {
+test('in wrapped rows, a card is dropped into the line under the pointer, however high the other lines are', () => {
   const sizes = [
     [100, 100],
     [100, 20],
@@ -30,7 +30,7 @@ test('in wrapped rows a card goes into the line under the pointer, however high 
     stackPaddingBottom: 120,
     ...box(0, 0, 210, 400),
   }
-  /** The order after a drag; the lines begin at 0, 120 and 180. */
+  /** Returns the order of the cards after a drag. The lines begin at y = 0, 120 and 180. */
   const after = (from: Place, to: Place) => {
     const engine = withHands(
       layer('1:1', '0:1', '!', wrapped),
@@ -50,20 +50,20 @@ test('in wrapped rows a card goes into the line under the pointer, however high 
     after(outside, [120, 190]),
     after(outside, [190, 270]),
     after(outside, [10, 50]),
-    // into the gap below the second line, and into the room below the last one
+    // into the gap below the second line, and into the free space below the last one
     after(outside, [10, 165]),
     after(outside, [10, 345]),
-    // what is hardly moved stays, also where its line is much lower without it, or gone
+    // a card that is hardly moved stays, even if its line would be much lower or disappear without it
     after([50, 90], [52, 96]),
     after([100, 140], [150, 145]),
   ]).toEqual(['234576', '234567', '723456', '237456', '234567', '23456', '23456'])
 })
 
-test('what has no room in a card’s icon or button lies on the card, and a photo goes in to be cropped', () => {
+test('a layer too large for an icon or button is dropped onto the card, but a photo into the icon, which crops it', () => {
   const photo = { fillPaints: [{ type: 'IMAGE' } as const] }
   const icon: Place = [132, 132]
   const button: Place = [180, 220]
-  /** The name of what took it in. */
+  /** Returns the name of the layer into which the dragged layer was dropped. */
   const home = (to: Place, fields: EngineNodeChange) => {
     const engine = withHands(
       layer('1:1', '0:1', '!', { type: 'FRAME', name: 'screen', fillPaints, ...box(100, 100, 400, 600) }),
@@ -97,7 +97,7 @@ test('what has no room in a card’s icon or button lies on the card, and a phot
   ]).toEqual(['card', 'card', 'card', 'card', 'button', 'icon', 'icon', 'column'])
 })
 
-test('a row takes in several words that lay far apart, where each of them has room', () => {
+test('several texts that were far apart can be dropped into a row if it has room for each of them', () => {
   const word = { type: 'TEXT', textAutoResize: 'NONE', fillPaints } as const
   const engine = withHands(
     layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(0, 300, 400, 400) }),
@@ -114,7 +114,7 @@ test('a row takes in several words that lay far apart, where each of them has ro
   expect(engine.readNode('1:2', { childIds: true })!.childIds!.toSorted()).toEqual(['1:3', '1:4', '1:5'])
 })
 
-test('an empty row as large as its content takes in what is dropped or drawn there, and keeps its size under what passes', () => {
+test('an empty row that hugs its content accepts dropped and drawn layers, and keeps its size while layers pass over it', () => {
   const after = (way: readonly Place[], fields: EngineNodeChange, tool: EngineToolName = 'MOVE') => {
     const engine = withHands(
       layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(0, 300, 400, 400) }),
@@ -138,7 +138,7 @@ test('an empty row as large as its content takes in what is dropped or drawn the
   expect(after(inside, grid, 'FRAME')[0]).toBe('1:2')
 })
 
-test('a shape that is moved in its group stays there, also over an empty row as large as its content', () => {
+test('a shape that is moved within its group stays in the group, even over an empty row that hugs its content', () => {
   const engine = withHands(
     layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', fillPaints, ...box(0, 0, 400, 300) }),
     layer('1:2', '0:1', '"', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 200, 200) }),
@@ -153,7 +153,7 @@ test('a shape that is moved in its group stays there, also over an empty row as 
   ])
   expect(engine.readNode('1:3')!.parentIndex!.guid).toBe('1:2')
   expect(engine.readNode('1:1')!.size!.x).toBe(400)
-  // beside another layer that only passes over the row, too
+  // the same when another layer is dragged along that only passes over the row
   engine.setSelection(['1:3', '1:5'])
   drag(engine, [
     [95, 95],
@@ -163,7 +163,7 @@ test('a shape that is moved in its group stays there, also over an empty row as 
   expect(engine.readNode('1:1')!.size!.x).toBe(400)
 })
 
-test('cards that shared a row are as wide as they were there when they are dragged out together', () => {
+test('cards that share a row keep their widths when they are dragged out together', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', fillPaints } as const
   const engine = withHands(
     layer('1:1', '0:1', '!', { ...row, ...box(0, 0, 400, 50) }),
@@ -180,7 +180,7 @@ test('cards that shared a row are as wide as they were there when they are dragg
   expect(['1:2', '1:3'].map((ref) => engine.readNode(ref)!.size!.x)).toEqual([200, 200])
 })
 
-test('a card that filled its row is as wide in wrapped ones', () => {
+test('a card that filled its row keeps its width in a wrapped row', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED' }
   const engine = withHands(
     layer('1:1', '0:1', '!', { ...row, ...box(0, 0, 250, 50) }),
@@ -199,7 +199,7 @@ test('a card that filled its row is as wide in wrapped ones', () => {
   })
 })
 
-test('with Mod a drag on a screen’s bare ground selects what lies deep, and a click takes what is seen', () => {
+test('with Mod, a drag on a frame’s empty background selects nested layers, and a click the visible one', () => {
   const engine = withHands(
     layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(100, 100, 500, 500) }),
     layer('1:2', '1:1', '!', { fillPaints, ...box(100, 100, 60, 60) }),
@@ -218,7 +218,7 @@ test('with Mod a drag on a screen’s bare ground selects what lies deep, and a 
   ] as const
   expect([selected(around), selected(around, false)]).toEqual([['1:4'], ['1:3']])
   expect(engine.undoState().canUndo).toBe(false)
-  // through the gap of the group, beside the shape there, and beside the group
+  // through the gap in the group, then next to its shape, then next to the group
   const clicks: Place[] = [
     [220, 220],
     [280, 220],
@@ -228,7 +228,7 @@ test('with Mod a drag on a screen’s bare ground selects what lies deep, and a 
   expect(selected([[220, 220]], false)).toEqual(['1:3'])
 })
 
-test('a mask that its photo hides is dragged while it is selected, until something else is clicked', () => {
+test('a selected mask can be dragged although its photo hides it, until something else is clicked', () => {
   const engine = withHands(
     layer('1:1', '0:1', '!', { type: 'GROUP', ...box(100, 100, 200, 200) }),
     layer('1:2', '1:1', '!', { fillPaints, mask: true, ...box(50, 50, 100, 100) }),
@@ -251,7 +251,7 @@ test('a mask that its photo hides is dragged while it is selected, until somethi
   expect(moved()).toEqual([150, 120])
 })
 
-test('a selected layer is dragged from under its copy, also where that lies off by a rounding error', () => {
+test('a selected layer can be dragged although its copy covers it, even with a rounding error between them', () => {
   const engine = withHands(
     layer('1:1', '0:1', '!', { fillPaints, ...box(100, 100, 200, 200) }),
     layer('1:2', '0:1', '"', { fillPaints, ...box(100 + 1e-9, 100, 200, 200) }),
@@ -264,7 +264,7 @@ test('a selected layer is dragged from under its copy, also where that lies off 
   expect(engine.getSelection().refs).toEqual(['1:1'])
 })
 
-test('a layer tied to both sides keeps its size where it is dragged out of a column that closes up behind it', () => {
+test('a layer with constraints to both sides keeps its size when it is dragged out of a column that then shrinks', () => {
   const engine = withHands(
     layer('1:1', '0:1', '!', {
       type: 'FRAME',
@@ -282,7 +282,7 @@ test('a layer tied to both sides keeps its size where it is dragged out of a col
   drag(engine, [
     [150, 50],
     [250, 50],
-    // the column has grown with what is in hand, and is passed over on the way out
+    // the column has grown with the dragged layer, which is still over it on the way out
     [330, 50],
     [700, 50],
   ])
@@ -290,7 +290,7 @@ test('a layer tied to both sides keeps its size where it is dragged out of a col
   expect(engine.readNode('1:4')!.size).toEqual({ x: 200, y: 50 })
 })
 
-test('a group ends once its last layer is dragged out of it, and comes back with that', () => {
+test('a group is removed when its last layer is dragged out, and undo restores both', () => {
   const engine = withHands(
     layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 100, 100) }),
     layer('1:2', '1:1', '!', { fillPaints, ...box(0, 0, 100, 100) }),

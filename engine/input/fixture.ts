@@ -6,7 +6,7 @@ import { CanvasInput } from './input.ts'
 
 export type Place = readonly [x: number, y: number]
 
-/** An engine that takes a pointer; its page and its screen begin in one point. */
+/** Creates an engine that accepts pointer input. Positions on the canvas and on the page are the same. */
 export function withHands(...layers: EngineNodeChange[]): TestEngine {
   const engine = testEngine(documentOf(...layers))
   engine.setViewport(800, 800, 1, 800, 800)
@@ -14,7 +14,7 @@ export function withHands(...layers: EngineNodeChange[]): TestEngine {
   return engine
 }
 
-/** Moves the pointer with its button down; a way of one place is a click. */
+/** Moves the pointer with its button held. A single position is a click. */
 export function drag(engine: TestEngine, [from, ...way]: readonly Place[], keys: Partial<PointerInput> = {}) {
   const held = { shift: false, alt: false, primary: false, ctrl: false, ...keys }
   const send = (type: number, [x, y]: Place) =>

@@ -37,8 +37,9 @@ import { Rotating, TurningPoint, turnAngle, turnBy } from './gestures/rotate.ts'
 import { clicked, entered, isOpen, layersUnder, pick, pickSeen } from './pick.ts'
 import { radiusHandleAt } from './radius-handles.ts'
 
-/** A drag begins past so many CSS pixels. */
+/** Distance after which a press becomes a drag, in CSS pixels. */
 const DRAG = 3
+/** Distance after which a press with a finger becomes a drag, in CSS pixels. */
 const DRAG_TOUCH = 8
 
 /** A ruler's thickness in CSS pixels. */
@@ -53,8 +54,8 @@ const isOnSelected = (it: EngineInstance, p: PointerInput, box: SelectionBox, pi
   insideBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
 
 /**
- * Whether what is selected lies wholly behind another layer, as a mask does behind its photo: it can be grabbed nowhere
- * else.
+ * Whether a selected layer is completely behind another one, as a mask is behind its photo. A drag then moves the
+ * selected layer, because it can't be grabbed anywhere else.
  */
 function isHidden(it: EngineInstance, p: PointerInput, { layers }: SelectionBox, front: Layer): boolean {
   if (layers.some((layer) => chain(front).includes(layer) || chain(layer).includes(front))) return false
@@ -62,27 +63,29 @@ function isHidden(it: EngineInstance, p: PointerInput, { layers }: SelectionBox,
   return layers.some(
     (layer) =>
       under.includes(layer) &&
-      // what lies on its copy may reach out of it by a rounding error
+      // a layer that is behind its own copy can extend beyond it by a rounding error
       contains(grown(layerBox(front), 0.001), layerBox(layer)) &&
       !layer.get('locked') &&
       !isPinned(layer),
   )
 }
 
-/** Turns the pointer and the keys into gestures. */
+/** Handles pointer and keyboard input on the canvas, and starts drags. */
 export class CanvasInput implements Hands {
-  /** Space is held: drags pan, or leave a moved layer where it belongs. */
+  /**
+   * Whether the space bar is held. Drags then pan the view; a layer that is already being moved stays in its parent.
+   */
   space = false
   #press: Press | null = null
   #gesture: Gesture | null = null
   #last: PointerInput | null = null
-  /** A move waits for the next frame or the next other call. */
+  /** A pointer move that is only processed in the next frame, or before the next other event. */
   #waiting: PointerInput | null = null
   coalesce = false
   #cursor = ''
-  /** The scrollbars show under the pointer. */
+  /** Whether the pointer is near the edge of the canvas, where it makes the scrollbars visible. */
   #nearEdge = false
-  /** The open step of a held arrow key. */
+  /** Whether a held arrow key has an open undo step. */
   #nudging = false
 
   constructor(readonly it: EngineInstance) {}
@@ -121,7 +124,7 @@ export class CanvasInput implements Hands {
     }
   }
 
-  /** Freehand tools keep every point. */
+  /** Whether only the last pointer move of each frame is needed. Freehand tools need all of them. */
   get #wantsLast() {
     return !this.it.mode || (this.it.tool !== 'PENCIL' && this.it.tool !== 'BRUSH')
   }
@@ -134,7 +137,7 @@ export class CanvasInput implements Hands {
     this.#move(move)
   }
 
-  /** Once a frame: a drag near the canvas's edge takes the view along. */
+  /** Runs once per frame. Scrolls the view while something is dragged near the canvas's edge. */
   tick() {
     this.flush()
     const p = this.#last
@@ -178,7 +181,7 @@ export class CanvasInput implements Hands {
     }
     if (it.mode) {
       if (it.mode.pointer(p)) return POINTER_CAPTURE | POINTER_HANDLED
-      // a press outside ends the mode and means what it says
+      // a press outside ends the mode, and then has its usual effect
       it.setMode(null)
     }
     this.#endNudge()
@@ -189,7 +192,10 @@ export class CanvasInput implements Hands {
     return POINTER_CAPTURE | POINTER_HANDLED
   }
 
-  /** Who takes a press: the tool, handles of the selection, titles, guides, layers, the ground. */
+  /**
+   * Finds out what a press does, in this order: the current tool, handles of the selection, names of frames, guides,
+   * layers, and the page itself.
+   */
   #pressAt(p: PointerInput): Press | null {
     const { it } = this
     const page = it.shownPage
@@ -228,7 +234,9 @@ export class CanvasInput implements Hands {
     return this.#pressUnder(p, page, hooks.chrome)
   }
 
-  /** The layer under the pointer gets a note; the page writes it. */
+  /**
+   * Handles a press with the annotation tool. A click on a layer makes the page show a text field for the annotation.
+   */
   #noting(p: PointerInput): Press {
     const { it } = this
     return {
@@ -254,7 +262,10 @@ export class CanvasInput implements Hands {
     return { at: p, drag: () => measuring, click: () => measuring.click() }
   }
 
-  /** What a press means to some of the chrome, and to all that lies under it. */
+  /**
+   * Finds out what a press does. `chrome`: the overlays of the canvas that are asked first, before everything under
+   * them.
+   */
   #pressUnder(p: PointerInput, page: DocNode, chrome: typeof hooks.chrome): Press {
     const { it } = this
     it.measurement = null
@@ -281,18 +292,19 @@ export class CanvasInput implements Hands {
       const line = handle && it.tool !== 'SCALE' && straightLine(it, box)
       if (line) return { at: p, drag: () => new PullingEnd(it, p, line, box, handle) }
       if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, it.tool === 'SCALE') }
-      // a selected frame's title lies beside its corner, too
+      // the name of a selected frame overlaps the area for rotating it, and has priority there
       const turn = title ? null : turnAt(it, box, p.x, p.y)
       if (turn)
         return {
           at: p,
           drag: () => new Rotating(it, p, box, turn),
-          // a press that turns nothing means what lies there
+          // a press without a drag has the effect of a click on what is under the pointer
           click: (to) => this.#onPage(p, page, box, mayWrite).click?.(to),
         }
     }
     if (title && box && !p.shift && !box.layers.includes(title) && isOnSelected(it, p, box))
-      // another one's name lies over what is selected: that can still be dragged there
+      // The name of another frame covers the selection here. A drag moves the selection, and a click selects that
+      // frame.
       return {
         at: p,
         drag: (to) => this.#startMove(p, to, mayWrite),
@@ -301,7 +313,7 @@ export class CanvasInput implements Hands {
     if (title) return this.#onLayer(p, title, mayWrite, true)
     const guide = guideAt(it, p.x, p.y)
     if (guide && mayWrite) {
-      // the rulers lie at the edges of what no panel covers
+      // the rulers are at the edges of the area that no panel covers
       const free = freeView(it)
       const [axis, edge] = guide.axis === 'Y' ? (['Y', free.y] as const) : (['X', free.x] as const)
       return {
@@ -321,7 +333,7 @@ export class CanvasInput implements Hands {
     const { it } = this
     const picked = p.primary ? pickSeen(it, p.page) : pick(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
-    // the bare ground of a frame one looks through
+    // the empty background of a container whose children are selected individually, as those of a top-level frame
     const ground = deepest && isOpen(it, deepest) ? deepest : null
     if (p.primary && deepest && !ground) return this.#onLayer(p, deepest, mayWrite, false)
     const layer = picked && clicked(it, picked)
@@ -329,14 +341,14 @@ export class CanvasInput implements Hands {
       const inside = entered(it, picked)
       if (inside) return this.#onLayer(p, inside, mayWrite, false)
       if (layer && it.selection.includes(layer.id) && mayWrite) {
-        // in a text the second press already selects words
+        // text editing begins with the second press, so that a double click selects a word
         if (layer.get('type') === 'TEXT' && this.edit(layer, p)) return { at: p, drag: () => null }
-        // a click and a quick drag move the layer: only a release without one opens its path
+        // Path editing only begins when the button is released. If the pointer moves before, the layer is dragged.
         const press = this.#onLayer(p, layer, mayWrite, false)
         return { ...press, click: (to) => this.edit(layer, p) || press.click?.(to) }
       }
     }
-    // a selected layer can be grabbed through what lies over it
+    // a selected frame can be dragged by its empty background
     if (!layer && !p.primary && box && isOnSelected(it, p, box, picked))
       return { at: p, drag: (to) => this.#startMove(p, to, mayWrite) }
     if (layer && !p.shift && box && isHidden(it, p, box, layer))
@@ -376,7 +388,7 @@ export class CanvasInput implements Hands {
         if (!selected && p.shift) it.select([...it.selection, layer.id])
         return this.#startMove(p, to, mayWrite)
       },
-      // what is selected changes only on release, or nobody could drag three layers
+      // the selection only changes when the button is released, so that several selected layers can be dragged together
       click: () => {
         if (p.shift) this.#toggle(layer)
         else if (selected) it.select([layer.id])
@@ -460,7 +472,7 @@ export class CanvasInput implements Hands {
     const gesture = this.#gesture
     this.#gesture = null
     this.#nudging = false
-    // a mode lets its own drag go, or it would go on writing to a step that is over
+    // the mode must end its own drag, as it would otherwise continue to write to a cancelled undo step
     if (this.#last) this.it.mode?.pointer({ ...this.#last, type: PointerType.CANCEL })
     if (this.it.steps.inHand) this.it.steps.cancel()
     gesture?.cancel?.()
@@ -469,7 +481,7 @@ export class CanvasInput implements Hands {
 
   #hover(p: PointerInput) {
     const { it } = this
-    // it lights the side under the pointer up
+    // the measurement tool highlights the side under the pointer
     if (it.tool === 'MEASUREMENT') it.redraw()
     if (it.tool === 'ANNOTATION') return it.setHover(pick(it, p.page)?.chain.at(-1)?.id ?? null)
     if (it.tool !== 'MOVE' && it.tool !== 'SCALE') return it.setHover(null)
@@ -477,7 +489,7 @@ export class CanvasInput implements Hands {
     if (title) return it.setHover(title.id)
     const picked = p.x < -1000 ? null : p.primary ? pickSeen(it, p.page) : pick(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
-    // the bare ground of a frame means the frame, as a click there does
+    // on the empty background of a frame, the frame is highlighted, since a click there selects it
     const ground = deepest && isOpen(it, deepest) ? deepest : null
     const layer = p.primary ? deepest : picked && (clicked(it, picked) ?? ground)
     it.setHover(layer?.id ?? null)
@@ -496,7 +508,7 @@ export class CanvasInput implements Hands {
       it.select([])
     } else {
       const picked = pick(it, p.page)
-      // a name above its frame stands for the frame
+      // the name above a frame counts as part of the frame
       const layer = titleAt(it, p.x, p.y) ?? (picked && (clicked(it, picked) ?? picked.chain.at(-1)!))
       if (layer && !chain(layer).some((up) => it.selection.includes(up.id))) it.select([layer.id])
       if (!layer) it.select([])
@@ -568,7 +580,7 @@ export class CanvasInput implements Hands {
     const { it } = this
     const down = k.phase === 'down'
     if (k.code === 'Space' && it.mode?.typing) return 0
-    // while nothing is held, it is a shortcut of the page's
+    // Shift + Space is a shortcut of the page, unless a drag is in progress
     if (k.code === 'Space' && k.shift && down && !this.space && !this.#press && !this.#gesture) return 0
     if (k.code === 'Space' && !it.mode?.key(k)) {
       if (this.space !== down) {
@@ -582,7 +594,7 @@ export class CanvasInput implements Hands {
       this.#replay(k)
       return 0
     }
-    // the window's, which shows its next tab
+    // Control + Tab is a shortcut of the window, which switches to the next tab
     if (k.code === 'Tab' && k.ctrl && !this.#gesture) return 0
     if (it.mode?.key(k)) {
       if (!it.mode) this.#pointAnew()
@@ -593,10 +605,10 @@ export class CanvasInput implements Hands {
       return 0
     }
     if (k.code === 'Escape') return this.#escape()
-    // the keyboard's focus must not leave the canvas: that would end the drag
+    // during a drag, Tab must not move the keyboard focus away from the canvas, as this would end the drag
     if (this.#gesture) return k.code === 'Tab' ? KEY_HANDLED : 0
     if (k.code.startsWith('Arrow')) return this.#arrow(k)
-    // undoing or deleting while an arrow is still held means what it has moved so far
+    // undo and delete must include what a held arrow key has moved so far, so commit its undo step first
     this.#endNudge()
     const selected = it.selection.length > 0
     const run = (name: Parameters<typeof runCommand>[1]) => (runCommand(it, name), KEY_HANDLED)
@@ -604,7 +616,7 @@ export class CanvasInput implements Hands {
     if (k.code === 'Enter' || k.code === 'NumpadEnter') {
       if (k.shift) return run('SELECT_PARENT')
       const [layer] = it.selected
-      // several paths are edited together
+      // several selected paths can be edited together
       const editable =
         it.selection.length === 1
           ? !layer!.children.length
@@ -612,7 +624,8 @@ export class CanvasInput implements Hands {
       if (editable && !it.readOnly && this.edit(layer!, null)) return KEY_HANDLED
       return run('SELECT_CHILDREN')
     }
-    // in a text it writes: a comma on a Turkish keyboard, "#" on a German one
+    // while text is edited, this key types a character, for example a comma on a Turkish keyboard and "#" on a German
+    // one
     if (k.code === 'Backslash' && !k.shift && !it.mode?.typing) return run('SELECT_PARENT')
     if (k.code === 'Tab') return run(k.shift ? 'SELECT_PREV_SIBLING' : 'SELECT_NEXT_SIBLING')
     return 0
@@ -629,7 +642,10 @@ export class CanvasInput implements Hands {
     return KEY_HANDLED
   }
 
-  /** What lay under a resting pointer has gone: a handle, or a text that was edited. */
+  /**
+   * Updates the cursor after something has disappeared under a pointer that doesn't move, such as a handle or an edited
+   * text.
+   */
   #pointAnew() {
     if (this.#last) this.#showCursor(this.#last)
   }
@@ -641,7 +657,7 @@ export class CanvasInput implements Hands {
     const step = k.shift ? it.nudge.big : it.nudge.small
     const dx = k.code === 'ArrowLeft' ? -step : k.code === 'ArrowRight' ? step : 0
     const dy = k.code === 'ArrowUp' ? -step : k.code === 'ArrowDown' ? step : 0
-    // a held key is one step
+    // all repetitions of a held key belong to one undo step
     if (!this.#nudging && !it.steps.open) {
       it.steps.begin('step', k.alt ? 'Rotate' : k.primary ? 'Resize' : 'Move')
       this.#nudging = true
@@ -661,12 +677,15 @@ export class CanvasInput implements Hands {
     if (this.it.steps.open === 'step') this.it.steps.commit()
   }
 
-  /** A modifier that comes or goes changes what the drag does, without a move. */
+  /**
+   * Updates the current drag or the highlighted layer when a modifier key is pressed or released while the pointer
+   * doesn't move.
+   */
   #replay(k: KeyInput) {
     const p = this.#last
     if (!p) return
     this.#last = { ...p, shift: k.shift, alt: k.alt, primary: k.primary, ctrl: k.ctrl }
-    // distances show while Alt is held
+    // distances to other layers are visible while Alt is held
     if (k.alt !== p.alt) this.it.redraw()
     if (this.#gesture) this.#gesture.move(this.#last)
     else if (!this.#press) this.#hover(this.#last)
@@ -676,10 +695,10 @@ export class CanvasInput implements Hands {
   blur() {
     this.space = false
     this.#endNudge()
-    // it keeps what can't be done again
+    // a mode can finish its drag first, as a freehand line would otherwise be lost
     this.it.mode?.blur?.()
     if (this.#gesture || this.#press) this.cancel()
-    // whoever takes the keyboard hears the key come up
+    // the release of Alt will go to whatever has the keyboard focus then, so assume that it was released
     if (this.#last?.alt) {
       this.#last = { ...this.#last, alt: false }
       this.it.redraw()
@@ -693,8 +712,9 @@ export class CanvasInput implements Hands {
   }
 }
 
-/** Distance from the canvas's edge at which the view begins to follow, and its speed there in pixels a frame. */
+/** Distance from the canvas's edge at which a drag begins to scroll the view, in CSS pixels. */
 const EDGE = 12
+/** Maximum speed at which a drag near the canvas's edge scrolls the view, in CSS pixels per frame. */
 const EDGE_SPEED = 14
 
 function edgeSpeed(at: number, size: number): number {

@@ -8,30 +8,38 @@ import type { Layer, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 
-/** How far around a line a press still counts, in CSS pixels. */
+/**
+ * Distance from a layer within which a press still selects it, in CSS pixels. This makes thin lines easier to select.
+ */
 const REACH = 2
 
 /**
- * What a press at a page point means. Clicks take the outermost layer that isn't a mere surround; a double
- * click goes one level down, Mod-click straight to the bottom.
+ * The layers that a press on the page can refer to. A click selects the outermost one that isn't an open container (see
+ * `isOpen`), a double click goes one level deeper, and a click with Mod selects the deepest layer.
  */
 export interface Picked {
-  /** From the outermost layer to the deepest, cut at a locked one. */
+  /** The layers under the pointer, from the outermost to the deepest. The list ends before a locked layer. */
   chain: readonly Layer[]
 }
 
-/** Whether a layer shows: with a design in focus, only what lies in that. */
+/**
+ * Whether a layer is visible. While a single design is shown alone (`focused`), only the design and the layers in it
+ * are.
+ */
 export const isInFocus = ({ focused }: EngineInstance, layer: Layer): boolean =>
   !focused || chain(layer).includes(focused)
 
-/** What lies at a point of the page and shows, topmost first. */
+/** Returns the visible layers at a point on the page, with the topmost first. */
 export function layersUnder(it: EngineInstance, at: Vector, reach: number): Layer[] {
   const { shownPage } = it
   const found = shownPage ? sceneOf(it, shownPage).hits(at.x, at.y, reach) : []
   return it.focused ? found.filter((layer) => isInFocus(it, layer)) : found
 }
 
-/** `reach`: how far beside a layer a press still means it, in pixels of the screen. */
+/**
+ * Returns the topmost layer at a point on the page, with its ancestors. `reach`: distance from a layer within which the
+ * press still selects it, in screen pixels. `pass`: which layers to ignore.
+ */
 export function pick(
   it: EngineInstance,
   at: Vector,
@@ -50,7 +58,10 @@ export function pick(
   return null
 }
 
-/** What Mod-click means: where a group is empty, the shape that is seen through it. */
+/**
+ * Returns the layer that a click with Mod selects, with its ancestors. In an empty part of a group, this is the shape
+ * that is visible through it.
+ */
 export function pickSeen(it: EngineInstance, at: Vector): Picked | null {
   const top = pick(it, at)
   const isGap = (layer: Layer) => isGroup(shownKind(layer))
@@ -59,7 +70,10 @@ export function pickSeen(it: EngineInstance, at: Vector): Picked | null {
   return seen && !isOpen(it, seen.chain.at(-1)!) ? seen : top
 }
 
-/** Containers one looks through: a click means what lies in them. */
+/**
+ * Whether a layer is an open container: a click inside selects its children, and not the container. This applies to
+ * sections, component sets, and frames directly on the page.
+ */
 export function isOpen(it: EngineInstance, layer: Layer): boolean {
   const type = layer.node.type
   if (layer.holder || it.posts.has(layer.id)) return false
@@ -67,10 +81,10 @@ export function isOpen(it: EngineInstance, layer: Layer): boolean {
   return type !== 'INSTANCE' && isTopDesign(layer.node) && layer.children.length > 0
 }
 
-/** The layer that a plain click takes; null on the bare ground of an open container. */
+/** Returns the layer that a plain click selects, or null on the empty background of an open container. */
 export function clicked(it: EngineInstance, { chain: way }: Picked): Layer | null {
   if (it.viewer?.inspect) return way.at(-1) ?? null
-  // inside an entered group one stays on its level, and on that of what lies around it
+  // after the user has entered a group, a click selects a layer at the same level or at that of a surrounding container
   const levels = new Set(
     [...new Set(it.selected.map(({ parent }) => parent))].flatMap(chain).map(({ id }) => id),
   )
@@ -79,14 +93,17 @@ export function clicked(it: EngineInstance, { chain: way }: Picked): Layer | nul
   return way.find((layer) => !isOpen(it, layer)) ?? null
 }
 
-/** One level below what is selected. */
+/** Returns the layer one level below the selected one, which a double click selects. */
 export function entered(it: EngineInstance, { chain: way }: Picked): Layer | null {
   const selected = new Set(it.selection)
   const at = way.findIndex((layer) => selected.has(layer.id))
   return at < 0 ? null : (way[at + 1] ?? null)
 }
 
-/** Where something new goes at a point, in an open step: a slot gets layers of its own by it. */
+/**
+ * Returns the parent for a new layer at a point on the page. If this is a slot of an instance, the slot gets content of
+ * its own, so an undo step must be open.
+ */
 export function placeAt(it: EngineInstance, at: Vector, drawn?: DocNode): DocNode {
   const moving = new Set(drawn && [drawn.id])
   const found = dropTarget(it, at, moving, true)
@@ -95,7 +112,8 @@ export function placeAt(it: EngineInstance, at: Vector, drawn?: DocNode): DocNod
 }
 
 /**
- * In a row, a column or a grid a new layer takes its place by where it was put, and may take neighbours into itself.
+ * If a new layer is in an auto layout, this makes it part of that layout, at the index that its position suggests.
+ * `inside`: other layers that become children of the new one.
  */
 export function standInFlow(
   it: EngineInstance,
@@ -116,8 +134,9 @@ export function standInFlow(
 }
 
 /**
- * The deepest container under a point that takes dropped and drawn layers, without those to `pass` by; if asked, also a
- * slot of an instance that shows its component's layers still.
+ * Returns the deepest container at a point on the page that accepts dropped and drawn layers. `moving`: ids of the
+ * dragged layers. `slots`: whether a slot of an instance may be returned that still shows the component's layers.
+ * `pass`: which containers to ignore.
  */
 export function dropTarget(
   it: EngineInstance,
@@ -133,9 +152,12 @@ export function dropTarget(
     if (way.some((up) => moving.has(up.id) || up.get('locked') || isCopy(up))) continue
     return layer
   }
-  // past the edge of the design in focus it is still that one that people draw in
+  // next to the design that is shown alone, layers are still drawn into this design
   return it.focused ?? it.shownPage
 }
 
-/** Layers of a library are changed there; what an instance shows of one is its own. */
+/**
+ * Whether a layer is a local copy of a library asset, which can only be changed in the library. Layers inside an
+ * instance of it can be changed, since the instance stores these changes.
+ */
 const isCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey

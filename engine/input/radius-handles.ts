@@ -4,14 +4,18 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { type Handle, type SelectionBox, screenBox } from './box.ts'
 
-/** From this side on a box has room for handles inside its corners. */
+/** A box must be at least this wide and high on the screen to have handles for its corner radii, in pixels. */
 const LEAST_SIDE = 40
+/** Minimum distance of the handles from the sides of the box, in screen pixels. */
 const INSET = 12
+/** Distance within which the pointer grabs a handle, in screen pixels. */
 const REACH = 6
 
-/** Where the radius handles of a single box stand on the canvas. */
+/**
+ * Returns the corner radius handles and their positions on the canvas. They exist only if a single layer is selected.
+ */
 export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: Handle; at: Vector }[] {
-  // among the handles that links begin at, they would be taken for some of them
+  // in prototype mode, they could be mistaken for the handles from which arrows to other screens are dragged
   if (it.view.prototypeLinks) return []
   const [layer] = box.layers
   if (box.layers.length !== 1 || layer!.node.type === 'SECTION' || !hasCorners(layer!.node)) return []

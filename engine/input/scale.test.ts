@@ -12,18 +12,18 @@ const layers = {
   mixed: [{}, turned],
   turned: [turned, { ...turned, transform: aslant(220, 60) }],
   one: [turned],
-  // an arrow's head, drawn with two lines
+  // an arrowhead made of two lines
   lines: [
     { type: 'LINE', size: { x: 40, y: 0 }, transform: aslant(0, 0) },
     { type: 'LINE', size: { x: 40, y: 0 }, transform: aslant(0, 80 * half, -1) },
   ],
-  // the second one lies in a group of its own
+  // the rotated layer is in a nested group
   nested: [{}, turned],
-  // in a group that lies on its side itself
+  // the rotated layers are in a nested group that is rotated by 90°
   onSide: [{}, turned, { ...turned, transform: aslant(210, 20) }],
 } satisfies Record<string, Parameters<typeof layer>[3][]>
 
-/** The bounds of a group before and after a drag of one of its sides. */
+/** Drags one side of a group by a distance, and returns the group's bounds before and after. */
 function pull(handle: Handle, by: number, inside: keyof typeof layers = 'mixed') {
   const group = { type: 'FRAME', resizeToFit: true }
   const isNested = inside === 'nested' || inside === 'onSide'
@@ -57,7 +57,7 @@ test.each([
   ['top', 'nested', { x: 0, y: -1 }, -60, { y: 60 }],
   ['right', 'onSide', { x: 1, y: 0 }, 60, { x: 60 }],
   ['left', 'onSide', { x: -1, y: 0 }, -60, { x: 60 }],
-] as const)('the %s side of a group is pulled alone (%s)', (_, inside, handle, by, grown) => {
+] as const)('dragging the %s side of a group moves only this side (%s)', (_, inside, handle, by, grown) => {
   const { before, after } = pull(handle, by, inside)
   const [x, y] = ['x' in grown ? grown.x : 0, 'y' in grown ? grown.y : 0]
   expect(after.x).toBeCloseTo(before.x + (handle.x < 0 ? by : 0), 3)
@@ -66,7 +66,7 @@ test.each([
   expect(after.height).toBeCloseTo(before.height + y, 3)
 })
 
-test('a group of one turned layer grows evenly from the side across', () => {
+test('a group with a single rotated layer grows evenly from the opposite side', () => {
   const { before, after } = pull({ x: -1, y: 0 }, -60 * half, 'one')
   expect(after.x + after.width).toBeCloseTo(before.x + before.width, 3)
   expect(after.width).toBeCloseTo(before.width * 2, 3)
@@ -74,7 +74,7 @@ test('a group of one turned layer grows evenly from the side across', () => {
   expect(after.y + after.height / 2).toBeCloseTo(before.y + before.height / 2, 3)
 })
 
-test('a side that is pushed into a turned layer stops, and the other one stays', () => {
+test('a side stops when it is pushed into a rotated layer, and the opposite side stays', () => {
   const right = pull({ x: 1, y: 0 }, -160)
   expect(right.after.x).toBeCloseTo(right.before.x, 3)
   const left = pull({ x: -1, y: 0 }, 160)
@@ -83,7 +83,7 @@ test('a side that is pushed into a turned layer stops, and the other one stays',
 })
 
 test.each<[Handle]>([[{ x: 1, y: 0 }], [{ x: -1, y: 0 }], [{ x: 0, y: 1 }]])(
-  'a hole stays in the middle of crossed bars that can’t get as short as wanted (%o)',
+  'a hole stays in the middle of crossed bars, even if these can’t become as short as the drag demands (%o)',
   (handle) => {
     const bar = (angle: number) => {
       const m = rotation((angle * Math.PI) / 180)
@@ -115,7 +115,7 @@ test.each<[Handle, number, number[]]>([
   [{ x: -1, y: 0 }, -60, [-60, 0, 60, 0]],
   [{ x: 0, y: -1 }, -30, [0, -30, 0, 30]],
   [{ x: 0, y: 1 }, 30, [0, 0, 0, 30]],
-])('several layers of which some are turned are pulled at one side alone (%o)', (handle, by, grown) => {
+])('a side of several layers is dragged alone, even if some are rotated (%o)', (handle, by, grown) => {
   const refs = ['1:1', '1:2', '1:3']
   const all = [{}, turned, { ...turned, transform: aslant(220, 60) }]
   const engine = testEngine(documentOf(...all.map((fields, i) => layer(refs[i]!, '0:1', '!"#'[i]!, fields))))

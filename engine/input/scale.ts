@@ -30,12 +30,15 @@ import type { Write } from '../steps/write.ts'
 type Rec = Readonly<NodeChange>
 type Placing = { size: Vector; transform: Matrix }
 
-/** No side gets shorter. */
+/** Minimum length of a layer's sides. */
 const LEAST = 0.01
 
 const isLine = (size: Vector) => size.y === 0
 
-/** Records of a subtree and its motion as they were, so that each step of a drag scales from the start; places at rest. */
+/**
+ * Returns the records of a layer, of everything in it and of its keyframes as they are now. Each update of a drag can
+ * then scale the original values. Positions are those without animation.
+ */
 export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
   const { fontSize } = hasLentSize(node.rec) ? hooks.record(node) : node.rec
   const transform = node.posed?.rest ?? node.transform
@@ -52,12 +55,12 @@ function rememberMotion({ motion }: DocNode, into: Map<DocNode, Rec>) {
   }
 }
 
-/** On which of its own sides a layer keeps its length. */
+/** Whether a layer keeps its width (x) and its height (y) when its surroundings are resized. */
 type Kept = Readonly<Record<'x' | 'y', boolean>>
 const NONE_KEPT: Kept = { x: false, y: false }
 const BOTH_KEPT: Kept = { x: true, y: true }
 
-/** The sides that follow its words, what lies in it, or a variable. */
+/** Returns which sides of a layer can't be resized, because they follow its text, its contents or a variable. */
 function followed(node: DocNode): Kept {
   const own = sizingNode(node)
   const isBound = (field: 'WIDTH' | 'HEIGHT') =>
@@ -71,13 +74,16 @@ const canGrow = (node: DocNode): boolean => {
   return !x || !y
 }
 
-/** Where a stretched layer comes to lie: lines go from end to end, others keep their turn around their middle. */
+/**
+ * Returns a layer's size and transform after its surroundings were stretched. Lines are stretched from end to end.
+ * Other layers keep their rotation, and their middle moves.
+ */
 export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): Placing {
   if (isLine(size)) {
     const { transform, length } = straightened(multiply(stretch, m), size.x)
     return { size: { x: Math.max(LEAST, length), y: 0 }, transform }
   }
-  // its sides grow by how far each points along the stretched axes
+  // each side grows by as much as its direction is stretched
   const along = (x: number, y: number) =>
     Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
   const width = kept.x ? size.x : Math.max(LEAST, size.x * along(m.m00, m.m10))
@@ -87,14 +93,14 @@ export function stretched(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_
   return { size: next, transform: centredAt(apply(stretch, middle.x, middle.y), m, next) }
 }
 
-/** Moves a matrix so that a box of this size has its middle at a point. */
+/** Moves a layer, given by its transform, so that the middle of a box of this size is at a point. */
 function centredAt({ x, y }: Vector, m: Matrix, size: Vector): Matrix {
   const m02 = x - (m.m00 * size.x + m.m01 * size.y) / 2
   const m12 = y - (m.m10 * size.x + m.m11 * size.y) / 2
   return { ...m, m02, m12 }
 }
 
-/** Places and sizes of a group's content follow its box; a frame's follow their constraints instead. */
+/** Stretches the layers in a group. Layers in a frame follow their constraints instead. */
 export function stretchContent(
   write: Write,
   group: DocNode,
@@ -111,7 +117,7 @@ export function stretchContent(
   }
 }
 
-/** Whether documents hold numbers as large as the scaled layers would need. */
+/** Whether documents can store the numbers that result if these layers are scaled by `factor`. */
 export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): boolean {
   for (const { size, transform, strokeWeight = 0, fontSize = 0 } of start.values()) {
     const lengths = [size?.x, size?.y, transform?.m02, transform?.m12, strokeWeight, fontSize]
@@ -120,14 +126,16 @@ export function fitsScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): bo
   return true
 }
 
-/** Whether a text style or a variable may say how large letters are. */
+/** Whether the font size of a text may come from a text style or a variable. */
 const hasLentSize = (rec: Rec) =>
   isText(rec.type) && !!(rec.styleIdForText?.guid || rec.parameterConsumptionMap?.entries?.length)
 
-/** Whether a group is pulled at one side only, so that the others stay where they are. */
+/** Whether a single side of a group is dragged, so that its other sides must stay in place. */
 const isSide = (pulled: Vector) => !pulled.x || !pulled.y
 
+/** Whether a layer is rotated by 90° to either side. */
 const isOnSide = ({ m00, m11 }: Matrix): boolean => Math.hypot(m00, m11) < 1e-6
+/** Whether a layer is rotated by an angle that isn't a multiple of 90°. */
 const isAslant = (size: Vector, m: Matrix): boolean =>
   !isLine(size) && !isOnSide(m) && Math.hypot(m.m01, m.m10) >= 1e-6
 
@@ -136,18 +144,21 @@ interface LayerBox {
   size: Vector
   m: Matrix
   kept: Kept
-  /** Whether it keeps its length along the group's sides. */
+  /** Whether the layer keeps its extent in the horizontal direction of the group. */
   across: boolean
+  /** Whether the layer keeps its extent in the vertical direction of the group. */
   down: boolean
-  /** For a group that can't take any length along the pulled side. */
+  /**
+   * For a nested group that can't become as short as wanted along the dragged side, because it contains rotated layers.
+   */
   content?: GroupContent
   box: Box
 }
 
 /**
- * The layers in a group with the room that they take there, and the sides that keep their length when it is pulled: those
- * that follow words or content, those of layers that lie aslant where one side is pulled, and those of groups in which
- * nothing else can grow.
+ * Returns the layers in a group with their boxes, and which of their sides keep their length when the group is resized.
+ * These are the sides that follow text or other contents. If only one side of the group is dragged, they are also the
+ * sides of layers that are rotated by an odd angle, and of nested groups in which nothing else can grow.
  */
 function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): LayerBox[] {
   return group.nodes.flatMap((node) => {
@@ -165,13 +176,16 @@ function boxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vecto
   })
 }
 
-/** The same pull as a layer sees it that is mirrored or lies on its side. */
+/** Returns which side is dragged as seen from a layer that is mirrored or rotated by 90°. */
 const pulledIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
   isSide(pulled)
     ? { x: Math.round(m00 * pulled.x + m10 * pulled.y), y: Math.round(m01 * pulled.x + m11 * pulled.y) }
     : { x: 1, y: 1 }
 
-/** The layers in a group along the side at which it is pulled. Null for other layers, and where both sides are. */
+/**
+ * Returns where the layers in a nested group start and end, along the direction in which one side is dragged. Null for
+ * other layers, and if the drag changes both directions.
+ */
 function spansInside(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): Span[] | null {
   if (!isSide(pulled) || !isSizedByContent(node) || !node.nodes.length) return null
   return spansOf(boxesIn(node, start, pulled), !!pulled.x, pulled)
@@ -188,9 +202,9 @@ const spansOf = (
   }))
 
 /**
- * Gives a group a size by what lies in it. Where one side is pulled the other three stay where they are. So layers that lie
- * aslant keep their size and only move, as those do that are as large as their content, and the rest makes up for them.
- * Where they are too long for it, the pulled side stops.
+ * Resizes a group by moving and resizing the layers in it. If one side is dragged, the other three stay in place.
+ * Layers that are rotated by an odd angle or hug their content keep their size and only move, so the other layers grow
+ * or shrink more. If there isn't enough space for the rotated layers, the dragged side stops.
  */
 export function stretchGroup(
   write: Write,
@@ -201,10 +215,10 @@ export function stretchGroup(
 ) {
   const layers = boxesIn(group, start, pulled)
   const [across, down] = [spansOf(layers, true, pulled), spansOf(layers, false, pulled)]
-  // all that lies in it gets a place that counts from the one it is about to have
+  // the layers get positions relative to the origin that the group will have
   storeCorner(write.doc, group)
   if (isSide(pulled) && !canFit(pulled.x ? across : down, true) && canGrow(group)) {
-    // nothing but their size can make up for it, and that grows to all sides
+    // the group can only change if the rotated layers in it are resized, and these grow in all directions
     const { size = to } = start.get(group) ?? group.rec
     return stretchContent(write, group, start, evenly(size, to, pulled))
   }
@@ -213,7 +227,8 @@ export function stretchGroup(
     const next = stretched(size, m, stretch, kept)
     const inner = pulledIn(m, pulled)
     if (content) {
-      // Its middle moves with the layers beside it, also where it can't get as short as they do
+      // The middle of a nested group moves with the layers next to it, even if the group can't become as short as
+      // these.
       const axis = inner.x ? 'x' : 'y'
       const length = lengthOfGroup(content, next.size[axis])
       const resized = { ...next.size, [axis]: length }
@@ -227,7 +242,10 @@ export function stretchGroup(
   }
 }
 
-/** All grows by what one side is pulled, and so away from the middle of that. */
+/**
+ * Returns the transform that scales both directions by the same factor when one side is dragged. In the other
+ * direction, the group grows from its middle.
+ */
 function evenly(size: Vector, to: Vector, pulled: Vector): Matrix {
   const by = pulled.x ? to.x / (size.x || 1) : to.y / (size.y || 1)
   const [x, y] = pulled.x ? [0, (size.y * (1 - by)) / 2] : [(size.x * (1 - by)) / 2, 0]
@@ -237,15 +255,16 @@ function evenly(size: Vector, to: Vector, pulled: Vector): Matrix {
 function apart(across: Span[], down: Span[], to: Vector, pulled: Vector): Matrix {
   const x = fitSpans(across, to.x)
   const y = fitSpans(down, to.y)
-  // what is pulled begins at that side where it is the left or the upper one
+  // if the left or top side is dragged, the layers must end at the opposite side, which stays in place
   if (pulled.x < 0) x.shift += to.x - x.length
   if (pulled.y < 0) y.shift += to.y - y.length
   return multiply(translation(x.shift, y.shift), scaling(x.by, y.by))
 }
 
 /**
- * The same for layers in no group of their own, which lie in a box of one `size` that is pulled at one side: where each
- * comes to lie in the new box. Null where none lies aslant: then nothing keeps the other sides from staying.
+ * Resizes several selected layers that are in no common group, by dragging one side of the box around them. Returns
+ * their new sizes and transforms in the new box. Null if no layer is rotated by an odd angle: the other sides then stay
+ * in place anyway.
  */
 export function stretchTogether(
   layers: readonly { size: Vector; m: Matrix }[],
@@ -267,8 +286,9 @@ export function stretchTogether(
 }
 
 /**
- * Everything in and of a layer by one factor: sizes, places, strokes, radii, type, effects, gaps, motion. `together`: what
- * lies around it is scaled, too, so how far it moves there is as well.
+ * Scales a layer and everything in it by one factor: sizes, positions, strokes, corner radii, font sizes, effects, gaps
+ * and animations. `together`: the surroundings are scaled as well, so distances that an animation moves the layer by
+ * are scaled, too.
  */
 export function scaleAll(
   write: Write,
@@ -281,7 +301,7 @@ export function scaleAll(
     const rec = start.get(node)
     if (!rec) return
     const fields = scaledFields(rec, factor, inside)
-    // letters of another size can't follow what lends them theirs
+    // a scaled text can't take its font size from a style or variable any more
     if (hasLentSize(rec)) write.setShown(node, { fontSize: fields.fontSize }, { keepChildren: true })
     write.setRecord(node, fields, true)
     scaleMotion(node, inside || together)
@@ -292,7 +312,7 @@ export function scaleAll(
       const rec = start.get(node)
       if (!rec || (!inside && isTravel(rec))) continue
       write.doc.assign(node, scaledMotion(rec, start.get(home), factor))
-      // letters move by themselves in their text
+      // animated characters move within their text, so the distances that they move by are scaled, too
       scaleMotion(node, inside || rec.textElementDelayBehaviour?.enabled === true)
     }
   }

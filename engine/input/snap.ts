@@ -10,16 +10,24 @@ import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { sceneOf } from '../scene/scenes.ts'
 
-/** Lines catch within so many CSS pixels. */
+/** Distance within which a dragged layer snaps to a line, in CSS pixels. */
 const REACH = 5
 const ROUNDING = 1e-6
+/** No more layers are considered when there are more than this many lines to snap to. */
 const MOST_LINES = 2000
+/** Maximum number of layers that are considered for equal gaps. */
 const MOST_NEIGHBOURS = 300
-/** A path of more points is a drawing: everything near it would catch. */
+/**
+ * Maximum number of points in a path to which layers can snap. A path with more points is a drawing, and everything
+ * near it would constantly snap.
+ */
 const MOST_POINTS = 200
 const POINTED = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 'TEXT_PATH'])
 
-/** How far off a line may lie that catches a point of a path. Who sees the pixels means the one under the pointer. */
+/**
+ * Returns the distance within which a point of a path snaps to a line, in page units. If single pixels are visible, a
+ * point only snaps within the distance to its nearest pixel, so that it ends up where the pointer is.
+ */
 export function pointReach(it: EngineInstance, at: number): number {
   const reach = REACH / it.camera.zoom
   if (!it.view.snapToPixelGrid || !showsPixels(it)) return reach
@@ -28,25 +36,32 @@ export function pointReach(it: EngineInstance, at: number): number {
 
 interface Line {
   at: number
-  /** The layer's extent along the line, for drawing it. */
+  /** The extent of the layer to which this line belongs. The line is drawn at least this long. */
   from: number
   to: number
 }
 
 interface Gap {
   by: number
-  /** Both equal gaps along the axis, and the place across it where they are marked. */
+  /** The start and end of the two equal gaps. */
   spans: [from: number, to: number][]
+  /** Where the gaps are marked, in the other direction. */
   across: number
 }
 
-/** The lines that a drag catches on, collected once when it begins. */
+/**
+ * The lines to which a dragged layer can snap. They are collected when the drag begins, and when it reaches another
+ * container.
+ */
 export class Snapping {
   #x: Line[] = []
   #y: Line[] = []
   #caught: { x: { line: Line; box: Box } | null; y: { line: Line; box: Box } | null } = { x: null, y: null }
 
-  /** Neighbours, for gaps as wide as theirs. */
+  /**
+   * The boxes of nearby layers. The dragged layer can snap to a position where its gap to a neighbour is as wide as a
+   * gap between these.
+   */
   readonly #boxes: Box[] = []
   #gaps: { x: Gap | null; y: Gap | null } = { x: null, y: null }
 
@@ -63,14 +78,14 @@ export class Snapping {
     this.carry(moving, target)
   }
 
-  /** These move from now on, and don't catch on themselves: copies do on what they came from. */
+  /** Sets which layers are dragged, as these can't snap to themselves. Copies can snap to their originals. */
   carry(layers: readonly Layer[], target: Layer | null = this.#target ?? null) {
     this.#skip = new Set(layers.map((layer) => layer.id))
     this.#target = undefined
     this.aim(target)
   }
 
-  /** What lies in this container catches from now on; null: in those where the layers come from. */
+  /** Makes the drag snap to the layers in this container. Null: in the original parents of the dragged layers. */
   aim(container: Layer | null) {
     const target = container && this.#home.has(container) ? null : container
     if (target === this.#target) return
@@ -96,7 +111,7 @@ export class Snapping {
     const { it } = this
     const { snapToObjects, snapToGeometry } = it.view
     if (snapToObjects && parent.node.type !== 'CANVAS') this.#add(layerBox(parent))
-    // of a page's many layers most lie far away, which its paint order tells at a glance
+    // most layers of a page are far away, and the page's paint order can skip them quickly
     const scene = parent.node.type === 'CANVAS' ? sceneOf(it, parent as DocNode) : null
     const view = {
       ...it.toPage(0, 0),
@@ -116,7 +131,7 @@ export class Snapping {
     }
   }
 
-  /** The points of paths and the corners of polygons; other shapes catch by their box. */
+  /** Adds the points of a path, or the corners of a polygon. Other shapes only have their boxes to snap to. */
   #addPoints(layer: Layer) {
     if (!POINTED.has(layer.get('type'))) return
     const points = pointsOf(outline(layer).line)
@@ -129,7 +144,7 @@ export class Snapping {
     }
   }
 
-  /** Both edges of every column and row, in frames that stand upright. */
+  /** Adds both edges of each column and row of a frame's layout guides. Rotated frames are ignored. */
   #addLayoutGuides(parent: Layer) {
     const grids = (parent.get('layoutGrids') ?? []).filter(
       ({ visible, pattern }) => visible !== false && pattern !== 'GRID',
@@ -165,8 +180,9 @@ export class Snapping {
   }
 
   /**
-   * How far a page box has to move to lie on the nearest lines, and there on whole pixels. `edges` names what of it
-   * may catch: near side, middle, far side. An `exact` point stays on its line between two pixels.
+   * Returns how far a box on the page has to move to snap to the nearest lines and to whole pixels. `free`: no
+   * snapping. `edges`: which positions of the box can snap, from 0 for its left or top side to 1 for the right or
+   * bottom side. `exact`: a position that snaps to a line isn't rounded to a whole pixel.
    */
   shift(
     box: Box,
@@ -191,7 +207,7 @@ export class Snapping {
       x: whole('x', x?.by ?? this.#gaps.x?.by ?? 0),
       y: whole('y', y?.by ?? this.#gaps.y?.by ?? 0),
     }
-    // a line that the whole pixel visibly misses isn't shown
+    // a line isn't shown if rounding to whole pixels has moved the box visibly away from it
     const lies = (caught: { by: number } | null, at: number) =>
       caught && Math.abs(caught.by - at) * this.it.camera.zoom <= 1
     const shifted = { ...box, x: box.x + by.x, y: box.y + by.y }
@@ -202,7 +218,10 @@ export class Snapping {
     return by
   }
 
-  /** Something else decided where the box ends: lines that it doesn't reach aren't shown. */
+  /**
+   * Hides the lines in one or both directions, because the box doesn't touch them any more after something else has
+   * determined its size.
+   */
   leave(x: boolean, y: boolean) {
     if (x) this.#caught.x = null
     if (y) this.#caught.y = null
@@ -229,7 +248,10 @@ export class Snapping {
     return best
   }
 
-  /** The shift that makes the gap to a neighbour as wide as another one in the same row or column. */
+  /**
+   * Returns the move that makes the gap to a neighbour as wide as another gap in the same row or column. Null if there
+   * is no such gap nearby.
+   */
   #equalGap(box: Box, axis: 'x' | 'y'): Gap | null {
     const [side, other, otherSide] =
       axis === 'x' ? (['width', 'y', 'height'] as const) : (['height', 'x', 'width'] as const)

@@ -18,7 +18,7 @@ function drag(engine: TestEngine, from: Place, to: Place, keys?: Partial<Pointer
   return ends.flatMap(({ x, y }) => [Math.round(x), Math.round(y)])
 }
 
-test('a line’s end follows the hand while the other one stays, and its middle moves it', () => {
+test('dragging an end of a line keeps its other end, and dragging its middle moves the line', () => {
   const line = { type: 'LINE', size: { x: 100, y: 0 } } as const
   expect(drag(on(line), [200, 100], [230, 260])).toEqual([100, 100, 230, 260])
   expect(drag(on(line), [100, 100], [60, 30])).toEqual([60, 30, 200, 100])
@@ -33,12 +33,12 @@ test('a thin bar is moved by its middle and resized at its corners', () => {
   expect(drag(on(bar), [200, 104], [220, 114])).toEqual([100, 100, 220, 114])
 })
 
-test('what is selected is dragged where another one’s name lies over it, and a click there means the name', () => {
+test('where a frame’s name covers the selection, a drag moves the selection and a click selects the frame', () => {
   const transform = { m00: 1, m01: 0, m02: 120, m10: 0, m11: 1, m12: 190 }
   const named = layer('1:2', '0:1', '"', { type: 'FRAME', transform })
   const fillPaints = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } } as const]
   const engine = on({ type: 'ROUNDED_RECTANGLE', size: { x: 100, y: 100 }, fillPaints }, named)
-  // names are as wide as their letters
+  // without a real canvas, the test has to say how wide frame names are
   Object.assign(engine.it, { canvas: { pen: { measure: () => 60 }, documentChanged() {} } })
   expect(drag(engine, [130, 180], [170, 180])).toEqual([140, 100, 240, 200])
   expect(engine.readNode('1:2')!.transform).toEqual(transform)

@@ -24,7 +24,7 @@ interface Kind {
 
 const LINE_LOOK: Partial<NodeChange> = { strokeWeight: 1, strokeAlign: 'CENTER' }
 
-/** What the shape tools draw. */
+/** The layers that the shape tools create, with the size that a click gives them. */
 export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
   FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: [WHITE] } },
   SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: SECTION_FILL } },
@@ -37,7 +37,7 @@ export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
   ARROW: { name: 'Arrow', size: 100, fields: { type: 'LINE', ...LINE_LOOK } },
 }
 
-/** Draws a new layer from the press to the pointer. */
+/** Draws a new layer from the point where the button was pressed to the pointer. */
 export class Drawing implements Gesture {
   readonly label: string
   readonly cursor = { kind: 'CROSSHAIR' }
@@ -45,10 +45,13 @@ export class Drawing implements Gesture {
   readonly #write: Write
   readonly #node: DocNode
   #parent: DocNode
-  /** What takes the layer only once it is drawn: before, it would close up under the pointer. */
+  /**
+   * An empty container that hugs its content. The layer is only added at the end of the drag, as the container would
+   * otherwise shrink under the pointer.
+   */
   #into: DocNode | null = null
   readonly #snap: Snapping
-  /** The side of the first corner that the layer lies on, as it was when its parent was looked up. */
+  /** The direction in which the layer was drawn when its parent was last determined. */
   #side = ''
   #from: Vector
   #last: Vector
@@ -76,7 +79,7 @@ export class Drawing implements Gesture {
       ...defaultLook(it, kind.fields.type!),
       ...(tool === 'ARROW' ? endOfLine(it.doc, 'ARROW') : {}),
       name,
-      // a flow makes room for it once it is drawn
+      // auto layout only makes room for the layer when the drag ends
       ...(isFlow(this.#parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
       size: { x: 0.01, y: this.#isLine ? 0 : 0.01 },
       transform: translation(this.#from.x, this.#from.y),
@@ -89,7 +92,7 @@ export class Drawing implements Gesture {
   }
 
   move(p: PointerInput) {
-    // Space moves the whole drawing
+    // while the space bar is held, the drag moves the layer
     if (this.it.input?.space) {
       this.#from = {
         x: this.#from.x + p.page.x - this.#last.x,
@@ -104,16 +107,19 @@ export class Drawing implements Gesture {
     this.#put({ x: p.page.x + snap.x, y: p.page.y + snap.y }, p.shift, p.alt)
   }
 
-  /** Where the layer lies while it is drawn. */
+  /** Returns the layer's parent during the drag: the page, if the container would shrink under the pointer. */
   #homeIn(place: DocNode): DocNode {
     this.#into = closesUp(place) && !place.rec.isSlotContent ? place : null
     return this.#into ? this.it.shownPage! : place
   }
 
-  /** A corner on a frame's edge is in the frame if the rest of the layer is. */
+  /**
+   * Determines the layer's parent again after the drag has changed its direction. If the drag began on the edge of a
+   * frame, the layer only belongs to the frame if it is drawn inwards.
+   */
   #findParent(x: number, y: number) {
     const side = `${x} ${y}`
-    // what fills a slot stays in it: without layers it would show as empty
+    // a layer that is drawn into a slot stays there, as the slot would be shown as empty without it
     if (side === this.#side || (!x && !y) || this.#parent.rec.isSlotContent) return
     this.#side = side
     const { it } = this
@@ -170,7 +176,7 @@ export class Drawing implements Gesture {
     this.it.redraw()
   }
 
-  /** A click makes the usual size, its corner at the press. */
+  /** Creates the layer in its default size, with one corner at the pointer. */
   click() {
     const { size } = DRAWN[this.tool]!
     this.#put({ x: this.#from.x + size, y: this.#from.y + (this.#isLine ? 0 : size) }, false, false)
@@ -190,7 +196,7 @@ export class Drawing implements Gesture {
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
-  /** A frame drawn around layers becomes their parent. */
+  /** Returns the layers that lie completely inside the new frame. They become its children. */
   #around(): DocNode[] {
     const node = this.#node
     const box = layerBox(node)

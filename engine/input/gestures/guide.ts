@@ -4,7 +4,7 @@ import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { GUID } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 
-/** Drags a ruler guide; over the ruler it is dropped. */
+/** Drags a ruler guide. Dropping it on the ruler removes it. */
 export class GuideDrag implements Gesture {
   readonly label: string
   readonly cursor
@@ -16,7 +16,7 @@ export class GuideDrag implements Gesture {
     readonly it: EngineInstance,
     readonly page: DocNode,
     readonly axis: 'X' | 'Y',
-    /** Of the ruler strip, in CSS pixels. */
+    /** Distance from the canvas's edge to the end of the ruler, in CSS pixels. */
     readonly thickness: number,
     guide: GUID | null,
   ) {
@@ -46,7 +46,7 @@ export function same(a: GUID | undefined, b: GUID | undefined): boolean {
   return a?.sessionID === b?.sessionID && a?.localID === b?.localID
 }
 
-/** The guide within 3 px of a canvas point. */
+/** Returns the ruler guide that is at most 3 pixels away from a position on the canvas. */
 export function guideAt(it: EngineInstance, x: number, y: number) {
   const page = it.shownPage
   if (!page || !it.view.rulers) return null

@@ -10,7 +10,10 @@ import { Snapping } from '../snap.ts'
 
 const STEP = Math.PI / 4
 
-/** The straight line that is selected alone, whose ends a hand can take; motion stretches one as it does any box. */
+/**
+ * Returns the selected layer if it is a single straight line, whose ends can be dragged. While an animation is shown,
+ * this returns null, and the line is resized like any other layer.
+ */
 export function straightLine(it: EngineInstance, { layers, size }: SelectionBox): DocNode | null {
   const [layer] = layers
   return layers.length === 1 && layer!.get('type') === 'LINE' && !size.y && !it.doc.pose?.shows
@@ -18,7 +21,7 @@ export function straightLine(it: EngineInstance, { layers, size }: SelectionBox)
     : null
 }
 
-/** Drags one end of a line; the other one stays, with Alt the middle. */
+/** Drags one end of a straight line. The other end stays in place or, with Alt, the middle. */
 export class PullingEnd implements Gesture {
   readonly label = 'Resize'
   readonly sizes = true

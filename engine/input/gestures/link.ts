@@ -15,11 +15,14 @@ import { pick } from '../pick.ts'
 
 interface Target {
   node: DocNode
-  /** Another variant of the layer's own set. */
+  /** Whether the target is another variant of the component set that contains the source layer. */
   variant: boolean
 }
 
-/** Leads a layer to a screen: with a new interaction, or with one that led elsewhere. */
+/**
+ * Drags an arrow from a layer to the screen that a click on the layer opens in the prototype. Creates an interaction,
+ * or changes the destination of an existing one.
+ */
 export class LinkDrag implements Gesture {
   readonly label: string
   readonly #write: Write
@@ -29,7 +32,7 @@ export class LinkDrag implements Gesture {
   constructor(
     readonly it: EngineInstance,
     readonly source: Layer,
-    /** What is led elsewhere. */
+    /** The existing arrow whose destination changes, or null for a new interaction. */
     readonly link: LinkRef | null,
     readonly side: { at: Vector; out: Vector },
   ) {
@@ -48,7 +51,7 @@ export class LinkDrag implements Gesture {
     const { it, source, link } = this
     const target = this.#target
     if (link) {
-      // let go over nothing, it leads nowhere any more
+      // if the arrow is dropped on nothing, its action no longer has a destination
       changeLink(this.#write, source, link, (action) => target && led(action, target))
       if (!target) it.link = null
       return
@@ -78,7 +81,10 @@ export class LinkDrag implements Gesture {
   }
 }
 
-/** Of this kind alone: ids have another form in pages. */
+/**
+ * Returns an action that opens the target screen or variant. Ids have another form in pages, for which `actionOfKind`
+ * is made, but the action that it returns here contains none.
+ */
 function actionTo({ node, variant }: Target): PrototypeAction {
   const action = actionOfKind(variant ? 'CHANGE_TO' : 'NAVIGATE') as PrototypeAction
   return { ...action, transitionNodeID: node.guid }
@@ -87,14 +93,17 @@ function actionTo({ node, variant }: Target): PrototypeAction {
 function led(action: PrototypeAction, target: Target): PrototypeAction {
   const isVariant = action.navigationType === 'SWAP_STATE'
   if (isVariant !== target.variant) return actionTo(target)
-  // a screen of another file, where it was pasted from
+  // remove the link to another file, from which the layer was pasted
   const { connectionURL: _, ...rest } = action
   return { ...rest, transitionNodeID: target.node.guid }
 }
 
 const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true
 
-/** The screen, or for a layer in a variant the other variant, under the pointer. */
+/**
+ * Returns the screen under the pointer. If the source is in a variant, another variant of the same set is possible as
+ * well.
+ */
 function targetAt(it: EngineInstance, source: Layer, p: PointerInput): Target | null {
   const way = pick(it, p.page)?.chain ?? []
   const around = chain(source)

@@ -5,7 +5,10 @@ import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer } from '../../layer.ts'
 import { isOpen } from '../pick.ts'
 
-/** Selects what a rectangle touches, live, at the level where it began. */
+/**
+ * Selects the layers that a dragged rectangle touches, already during the drag. Only layers in `ground` are selected,
+ * which is the container where the drag began.
+ */
 export class Marquee implements Gesture {
   #box: Box = { x: 0, y: 0, width: 0, height: 0 }
   readonly #before: readonly string[]
@@ -32,7 +35,7 @@ export class Marquee implements Gesture {
         if (!layer.get('visible') || layer.get('locked')) continue
         const box = layerBox(layer)
         if (!overlaps(box, this.#box)) continue
-        // a surround counts itself only when it lies wholly inside
+        // an open container is only selected if it is completely inside the rectangle; otherwise, its children are
         const surround = p.primary ? layer.children.length > 0 : isOpen(this.it, layer)
         if (surround && !contains(this.#box, box)) visit(layer)
         else found.push(layer.id)

@@ -9,7 +9,7 @@ import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Vector } from '../../layer.ts'
 import { layersUnder } from '../pick.ts'
 
-/** A side catches within so many CSS pixels. */
+/** Maximum distance from the pointer to the side of a layer that a measurement starts or ends at, in CSS pixels. */
 const REACH = 8
 const OPPOSITE: Readonly<Record<Side, Side>> = { TOP: 'BOTTOM', BOTTOM: 'TOP', LEFT: 'RIGHT', RIGHT: 'LEFT' }
 
@@ -20,14 +20,20 @@ export interface Edge {
 
 export const isUpright = (side: Side) => side === 'TOP' || side === 'BOTTOM'
 
-/** Where a side lies: on the y axis for the upper and lower ones. */
+/**
+ * Returns the position of a side of a box: its y coordinate for the top and bottom, its x coordinate for the left and
+ * right.
+ */
 export function placeOf({ x, y, width, height }: Box, side: Side): number {
   if (side === 'TOP') return y
   if (side === 'BOTTOM') return y + height
   return side === 'LEFT' ? x : x + width
 }
 
-/** The nearest side at the pointer, of the layers there or around them; `like`: only those parallel to that one. */
+/**
+ * Returns the side closest to the pointer, among the sides of the layers under it and of their ancestors. `like`:
+ * considers only sides that are parallel to this one.
+ */
 export function edgeAt(it: EngineInstance, { page: at }: PointerInput, like?: Side): Edge | null {
   const reach = REACH / it.camera.zoom
   const layers = new Set(layersUnder(it, at, reach).flatMap(chain))
@@ -41,7 +47,7 @@ export function edgeAt(it: EngineInstance, { page: at }: PointerInput, like?: Si
       const [along, from, length] = isUpright(side) ? [at.x, box.x, box.width] : [at.y, box.y, box.height]
       if (along < from - reach || along > from + length + reach) continue
       const distance = Math.abs((isUpright(side) ? at.y : at.x) - placeOf(box, side))
-      // of layers that share an edge the inner one is meant
+      // children come before their parents, so the inner one of two layers with a common edge is kept
       if (distance >= nearest) continue
       nearest = distance
       found = { layer, side }
@@ -50,7 +56,10 @@ export function edgeAt(it: EngineInstance, { page: at }: PointerInput, like?: Si
   return found
 }
 
-/** Draws a distance from one side to another, or with a mere click through the layer. */
+/**
+ * Measures the distance from one side of a layer to a side of another layer. A click without a drag measures the layer
+ * itself, up to its opposite side.
+ */
 export class Measuring implements Gesture {
   readonly cursor = { kind: 'CROSSHAIR' }
   #to: Edge | null = null
@@ -93,7 +102,7 @@ export class Measuring implements Gesture {
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
-  /** Where along the side the press was. */
+  /** The position on the side at which the button was pressed, from 0 to 1. */
   get #share(): number {
     const { x, y, width, height } = layerBox(this.from.layer)
     const { page } = this.press
@@ -117,7 +126,7 @@ export class Measuring implements Gesture {
   }
 }
 
-/** Lights a side up. */
+/** Highlights one side of a layer. */
 export function drawEdge(pen: ChromePen, { layer, side }: Edge) {
   const { x, y, width, height } = layerBox(layer)
   const place = placeOf({ x, y, width, height }, side)

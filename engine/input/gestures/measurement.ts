@@ -3,14 +3,17 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Box } from '../../layer.ts'
 
-/** A distance's line, and the box of the layer that it begins at. */
+/** The line of a pinned measurement. `of` is the box of the layer where the line starts. */
 interface Line {
   id: string
   of: Box
   upright: boolean
 }
 
-/** Puts a distance's line elsewhere: over its layer at a share of the side, beside it so far outside. */
+/**
+ * Moves the line of a pinned measurement along the side where it starts. On the layer, its position is stored as a
+ * share of the side's length. Outside, it is stored as the distance from the layer.
+ */
 export class MeasurementDrag implements Gesture {
   readonly label = 'Change measurement'
   readonly cursor = { kind: 'GRABBING' }

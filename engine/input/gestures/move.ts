@@ -23,14 +23,21 @@ import { copyInFront, copyName, hasOwnName, lastCopies } from '../copies.ts'
 import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
-/** What a layer lies in. It may shrink when that leaves, so its first box counts while the pointer is in that. */
+/**
+ * A group or auto layout that contains a dragged layer when the drag begins. It may shrink when the layer leaves it.
+ * The layer still belongs to it while the pointer is in the original `box`.
+ */
 interface Home {
   node: DocNode
   box: Box
+  /** Whether this is a group, which is always as large as its contents. */
   isFitted: boolean
 }
 
-/** A slot's new content, and what its instance had before. */
+/**
+ * A slot of an instance that got content of its own for this drag. `before` has the old values of the fields that this
+ * changed in the instance, to restore them.
+ */
 interface Filled {
   content: DocNode
   instance: DocNode
@@ -40,9 +47,9 @@ interface Filled {
 interface Moved {
   source: DocNode
   transform: NodeChange['transform']
-  /** Where its parent's layout had it at the press. */
+  /** The transform that the parent's layout gave the layer when the drag began. */
   laid: Matrix
-  /** On the page, at the press. */
+  /** The transform from the layer to the page when the drag began. */
   matrix: Matrix
   parent: DocNode
   index: number
@@ -57,35 +64,48 @@ export class Moving implements Gesture {
   readonly #moved: Moved[]
   readonly #sources: readonly DocNode[]
   readonly #box: Box
-  /** The most that one of them is wide and high: rows and columns take them in one by one, however far apart they lie. */
+  /**
+   * The largest width and the largest height among the dragged layers. An auto layout needs room for these only, as it
+   * places the layers one after another.
+   */
   readonly #largest = { width: 0, height: 0 }
   readonly #snap: Snapping
   readonly #board: BoardDrag | null
   #copies: DocNode[] | null = null
-  /** Where the copies lie among the layers at home. */
+  /** The indexes of the copies in the original parents. */
   #places: number[] | null = null
   #slot: { container: Layer; slot: DropSlot } | null = null
-  /** An instance's slot that got a node of its own while the pointer is over it. */
+  /** The slot under the pointer, if it got content of its own so that the layers can be dropped into it. */
   #filled: Filled | null = null
-  /** Slots that got a node of their own for what is copied. */
+  /** The slots that got content of their own because layers in them are being copied. */
   readonly #opened: Filled[] = []
-  /** What takes the layers only when they are let go: before, it or the row around it would close up under the pointer. */
+  /**
+   * The container to which the layers are only added at the end of the drag. If they were added earlier, it or the auto
+   * layout around it would shrink under the pointer.
+   */
   #into: DocNode | null = null
   readonly #refused = new Map<DocNode, boolean>()
-  /** All of them are containers. */
+  /** Whether all dragged layers are frames, components or instances. */
   readonly #framed: boolean
+  /** Whether all dragged layers are shapes that are filled with an image or a video. */
   readonly #photos: boolean
-  /** Rows, columns and grids that the layers stand in. */
+  /** The auto layouts that positioned the layers when the drag began. */
   readonly #flows = new Set<Layer>()
   readonly #parents: ReadonlySet<Layer>
-  /** They show at a time of their design's timeline: they keep their parent and their place in it, and are copied at rest. */
+  /**
+   * Whether the layers belong to a design that is shown at one time of its animation. They then keep their parent and
+   * their order, and Alt doesn't copy them.
+   */
   readonly #posed: boolean
 
   constructor(
     readonly it: EngineInstance,
     readonly press: PointerInput,
     refs: readonly string[],
-    /** What a component put into a slot can be carried as well: copies of it stay there. */
+    /**
+     * Whether the drag begins as a copy. Layers that a component put into a slot can then be dragged as well, as the
+     * originals stay there.
+     */
     copying = false,
   ) {
     this.#write = it.steps.begin('gesture', 'Move')
@@ -93,7 +113,7 @@ export class Moving implements Gesture {
     const free = given.filter(
       (layer) => !isPinned(layer) && !layer.get('locked') && layer.parent,
     ) as DocNode[]
-    // what lay in front stays in front wherever they go, whatever was selected first
+    // layers keep their paint order wherever they are dropped, no matter in which order they were selected
     const layers = inOrder(it, free)
     let box: Box | null = null
     const homes = new Map<DocNode, readonly Home[]>()
@@ -164,10 +184,10 @@ export class Moving implements Gesture {
     dy += snap.y
     const nodes = this.carried
     const ids = new Set(nodes.map((node) => node.id))
-    // a copy set down close to its original lies beside it, not in it
+    // a copy that is dropped near its original goes next to it, and not into it
     if (this.#copies) for (const source of this.#sources) ids.add(source.id)
     this.#into = null
-    // Space keeps the parent
+    // while the space bar is held, layers keep their parent
     const target = it.input?.space || this.#board || this.#posed ? null : this.#target(p, ids)
     this.#slot = null
     this.#snap.aim(this.#into ?? target)
@@ -183,9 +203,11 @@ export class Moving implements Gesture {
       if (node.parent !== home) this.#write.move(node, home, index)
       const isFree = start.positioning === 'ABSOLUTE'
       const flows = !this.#posed && !isFree && isFlow(home.get('stackMode'))
-      // at home the flow keeps its place; anywhere else it gets one when it is dropped
+      // in its original parent, a layer stays part of the auto layout; elsewhere it becomes part of one when it is
+      // dropped
       const stays = flows && home === parent && !this.#copies
-      // it comes to the front until the end: both times it is written, and so painted anew
+      // Layers in `held` are painted in front of their siblings until the drag ends. This one is written both now and
+      // at the end, so it is also repainted both times.
       if (flows && home === parent) held.set(node, start.laid)
       const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning
       const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))
@@ -195,7 +217,8 @@ export class Moving implements Gesture {
       this.#write.setShown(node, fields)
       if (flows || (this.#into && !isFree)) flowing ??= home
     }
-    // once all have left their places: the last ones would fill the room of the first
+    // This has to wait until all layers have left their old positions. Otherwise the last ones would move up into the
+    // space of the first.
     if (flowing) {
       it.settle()
       const container = this.#into ?? flowing
@@ -210,11 +233,12 @@ export class Moving implements Gesture {
 
   #target(p: PointerInput, moving: ReadonlySet<string>): DocNode | null {
     const { it } = this
-    // held since the press, Mod picked the layer
+    // Mod moves layers into other containers, unless it was held from the start: then it was used to select a nested
+    // layer
     const enters = p.primary && !this.press.primary
     const found = dropTarget(it, p.page, moving, true, enters ? undefined : this.#covers)
     const flow = chain(found).find((up) => this.#flows.has(up)) as DocNode | undefined
-    // neighbours in a row change places with the layer, and take it in only with Mod
+    // neighbours in an auto layout change places with the layer, and only contain it if Mod is pressed
     if (flow && !enters) return flow
     if (found?.holder && this.carried.every((node) => canFill(node, found))) {
       const start = filling(found)
@@ -232,11 +256,12 @@ export class Moving implements Gesture {
     if (!target) return null
     let refused = this.#refused.get(target)
     if (refused === undefined) {
-      // copies of components show these
+      // checked for the originals, not their copies: a copied component becomes an instance, and no component may
+      // contain an instance of itself
       this.#refused.set(target, (refused = hooks.barredFrom(this.#sources, target) !== null))
     }
     if (refused) return null
-    // what only moves in its group doesn't go there
+    // a layer that only moves within its group isn't added to the container under it
     const arrives = () => this.#moved.some((start) => homeAt(start, target, p.page) === target)
     if (target === flow || !(flow || (closesUp(target) && arrives()))) return target
     this.#into = target
@@ -244,22 +269,26 @@ export class Moving implements Gesture {
   }
 
   /**
-   * A card dragged over other cards of a row goes between them, and a panel over its buttons not into one of those, nor
-   * does a headline or a shape that would be cut off there. Slots take in all, and photos go in to be cropped.
+   * Whether a container is too small for the dragged layers, so that they aren't dropped into it. For example, a card
+   * is dropped between the other cards of a row, and a headline not into a button that would cut it off. Slots accept
+   * all layers, and photos can be dropped anywhere to be cropped.
    */
   readonly #covers = (layer: Layer): boolean => {
     const { parent, laid } = layer
     if (this.#photos || layer.holder || layer.node.rec.isSlotContent) return false
-    // designs on a page or in a section take in layers of any size
+    // designs that are directly on a page or in a section accept layers of any size
     if (!parent || holdsDesigns(parent.node.type) || this.#parents.has(layer)) return false
     const { width, height } = isFlow(layer.get('stackMode')) ? this.#largest : this.#box
     const { x, y } = laid.size
-    // a long line of text has no room in a button that is higher than it, while a column grows with what it takes in
+    // a long line of text doesn't fit into a button that is higher than the text, but a column grows with its contents
     if (!this.#framed) return width + height > x + y && (width > x || layer.get('stackMode') !== 'VERTICAL')
     return isFlow(parent.get('stackMode')) ? width >= x && height >= y : width > x && height > y
   }
 
-  /** A copied variant is a new one in its set and an instance outside. */
+  /**
+   * Returns the node that is dragged for a layer. If a variant is being copied, its copy is replaced where necessary:
+   * inside the component set it must be another variant, and elsewhere an instance.
+   */
   #nodeFor(i: number, home: DocNode, index: number): DocNode {
     const node = this.carried[i]!
     const { source } = this.#moved[i]!
@@ -287,7 +316,10 @@ export class Moving implements Gesture {
     return this.#copies ?? this.#sources
   }
 
-  /** With Alt the layers go back and copies move on; letting it go brings the layers again. */
+  /**
+   * Switches between moving and copying. With Alt, the layers return to their old positions and copies are dragged
+   * instead. Without Alt, the copies are removed.
+   */
   #setCopying(on: boolean) {
     if (on === (this.#copies !== null)) return
     const { it } = this
@@ -318,7 +350,10 @@ export class Moving implements Gesture {
     this.#snap.carry(this.carried)
   }
 
-  /** Copies leave a flow as large as layers would that leave it themselves, not squeezed in beside those. */
+  /**
+   * Gives copies the size that the originals would have if they left their auto layout. Next to the originals, the
+   * copies would be squeezed.
+   */
   #layIntoFlow(copies: readonly DocNode[]) {
     const flowing = this.#moved.flatMap(({ source, parent, positioning }, i) =>
       positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))
@@ -343,7 +378,7 @@ export class Moving implements Gesture {
       for (const [i, node] of nodes.entries())
         this.#write.set(node, { stackPositioning: this.#moved[i]!.positioning })
     }
-    // the flow puts them in their places again
+    // the auto layout positions these layers again, so restore what their records said
     else
       for (const { source, transform } of this.#moved)
         if (this.it.doc.held?.has(source)) this.it.doc.assign(source, { transform })
@@ -362,13 +397,16 @@ export class Moving implements Gesture {
     }
     this.#keepWidths()
     endEmptied(new Set(this.#moved.map(({ parent }) => parent)), (group) => this.#write.remove(group))
-    // a slot whose copies went elsewhere follows its component as before
+    // if no copy was dropped into the slot, it shows the content from its component again
     if (this.#copies)
       for (const filled of this.#opened)
         if (!nodes.some((node) => chain(node).includes(filled.content))) this.#empty(filled)
   }
 
-  /** What filled a row would get the room that is left beside others in wrapped ones: next to none. */
+  /**
+   * Keeps the width of layers that filled their row. In a wrapped row they would only get the width that is left next
+   * to other layers, which can be almost none.
+   */
   #keepWidths() {
     for (const [i, node] of this.carried.entries()) {
       const { parent } = node
@@ -382,7 +420,7 @@ export class Moving implements Gesture {
     if (this.#into) pen.outline(this.it.doc.pageMatrix(this.#into), this.#into.laid.size, 'selection', 2)
     if (this.#board) return this.#board.draw(pen)
     const { line, box } = this.#slot?.slot ?? {}
-    // where the container places the layers, lines to its edges and to others would only mislead
+    // while an auto layout determines the position, lines to its edges and to other layers would be misleading
     if (!line && !box) return this.#snap.draw(pen)
     const m = this.it.doc.pageMatrix(this.#slot!.container)
     if (box) {
@@ -402,7 +440,7 @@ const isPhoto = (layer: Layer) =>
   isShape(layer.node.type) &&
   layer.get('fillPaints').some((paint) => paint.visible !== false && isMedia(paint))
 
-/** What an instance has that changes when one of its slots is filled. */
+/** Returns the instance that contains a slot, and its fields that change when the slot gets content of its own. */
 function filling(layer: Layer): Omit<Filled, 'content'> {
   const instance = chain(layer).find((up) => !up.holder) as DocNode
   const { componentPropAssignments, symbolData } = instance.rec
@@ -418,11 +456,14 @@ function homesOf(it: EngineInstance, parent: DocNode): Home[] {
   return homes
 }
 
-/** Where a layer goes that is dropped at a point: into `target`, unless it is in one of its homes still. */
+/**
+ * Returns the parent for a layer that is dropped at a point: `target`, unless the point is still in one of the layer's
+ * original parents.
+ */
 function homeAt({ parent, homes }: Moved, target: DocNode, { x, y }: Vector): DocNode {
   for (const { node, box, isFitted } of homes) {
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
-    // groups take nothing in, but keep their own
+    // a group keeps its own layers, but doesn't accept others
     if (isFitted ? node === parent : chain(node).includes(target)) return node
   }
   return target

@@ -12,7 +12,7 @@ const FIELDS = {
   '-1,1': 'rectangleBottomLeftCornerRadius',
 } as const
 
-/** Pulls a corner's radius; with Alt that corner alone. */
+/** Changes the corner radius of a layer by dragging a handle. With Alt, only the corner of this handle changes. */
 export class Rounding implements Gesture {
   readonly label = 'Corner radius'
   readonly #write: Write

@@ -22,7 +22,7 @@ import { Snapping } from '../snap.ts'
 
 const LEAST = 0.01
 
-/** Drags an edge or corner of the selection's box. */
+/** Resizes or scales the selected layers by dragging a side or a corner of the box around them. */
 export class Resizing implements Gesture {
   readonly label: string
   readonly #write: Write
@@ -30,9 +30,11 @@ export class Resizing implements Gesture {
   readonly #start
   readonly #matrices: Map<DocNode, Matrix>
   readonly #nodes: DocNode[]
-  /** Keyframes scale these, and their size stays. */
+  /**
+   * Layers with keyframes for their scale. For these, the drag changes the scale at the current time and not the size.
+   */
   #keyed: ReadonlySet<DocNode> = new Set()
-  /** The layers with pictures of their own, as they were at the press. */
+  /** The layers with images that can be cropped, with their fills and size when the drag began. */
   readonly #pictured = new Map<DocNode, { fills: Paint[]; size: Vector }>()
   readonly cursor
   readonly sizes = true
@@ -51,7 +53,7 @@ export class Resizing implements Gesture {
     const { pose } = it.doc
     if (pose?.shows) {
       this.#keyed = new Set(scaling ? [] : this.#nodes.filter((node) => pose.scales(node)))
-      // what else changes the layers in a layer goes by the design itself
+      // scaling a layer or resizing a group also changes the layers inside, which is done without the animation
       const isDeep = (node: DocNode) => !this.#keyed.has(node) && (scaling || isSizedByContent(node))
       if (this.#nodes.some(isDeep)) {
         pose.restDuring(this.#write)
@@ -72,7 +74,7 @@ export class Resizing implements Gesture {
   move(p: PointerInput) {
     const { box, handle, it } = this
     const { size } = box
-    // the pointer in the box's own space, as far as it came from the press
+    // the pointer's positions in the coordinates of the box: when the button was pressed, and now
     const inverse = invert(box.matrix)
     const from = apply(inverse, this.press.page.x, this.press.page.y)
     const upright = box.matrix.m01 === 0 && box.matrix.m10 === 0 && box.matrix.m00 > 0 && box.matrix.m11 > 0
@@ -131,7 +133,7 @@ export class Resizing implements Gesture {
         ;[left, right] = [whole(left, 0, m02), whole(right, size.x, m02)]
         ;[top, bottom] = [whole(top, 0, m12), whole(bottom, size.y, m12)]
       }
-      // the side that follows the other one has left the line that it caught on
+      // keeping the proportions may have moved a side away from the line to which it snapped
       const away = (edge: number, now: number) => Math.abs(edge - now) * it.camera.zoom > 1
       this.#snap.leave(away(edgeX, handle.x < 0 ? left : right), away(edgeY, handle.y < 0 ? top : bottom))
     }
@@ -161,7 +163,7 @@ export class Resizing implements Gesture {
     it.redraw()
   }
 
-  /** Puts the dragged layers into a new box, given in the old one's space. */
+  /** Moves and resizes the layers so that they fill a new box, which is given in the coordinates of the old one. */
   #fit(at: Vector, size: Vector, flipX: boolean, flipY: boolean, crop: boolean) {
     const { box, it } = this
     this.#setCropping(crop)
@@ -171,7 +173,7 @@ export class Resizing implements Gesture {
       size: this.#start.get(node)!.size ?? { x: 0, y: 0 },
       m: multiply(invert(box.matrix), this.#matrices.get(node)!),
     })
-    // what grows evenly, or beside a layer that stays, isn't pulled at one side alone
+    // only a single side is dragged, and no selected layer has to keep its size
     const isPulled = !flipX && !flipY && Math.abs(sx - sy) > 1e-9 && this.#nodes.length === box.layers.length
     const together =
       isPulled && this.#nodes.length > 1
@@ -199,7 +201,7 @@ export class Resizing implements Gesture {
         next = together[i]!.size
         onPage = multiply(box.matrix, multiply(translation(at.x, at.y), together[i]!.transform))
       } else {
-        // several layers: places scale with the box, sides by how they lie in it
+        // several layers: their positions are scaled with the box, and their sizes depending on their rotation
         const { size: old, m } = inBox(node)
         const put = stretched(old, m, {
           m00: flipX ? -sx : sx,
@@ -227,7 +229,7 @@ export class Resizing implements Gesture {
         this.#write.set(node, { transform, size: next }, true)
       } else {
         const axes = { x: next.x !== start.size?.x, y: next.y !== start.size?.y }
-        // a section only lies around its layers
+        // a section never resizes its children
         const stays = crop || node.type === 'SECTION'
         const moved = stays ? multiply(invert(own), onPage) : null
         const fills = this.#fills(node, crop ? moved : null, next)
@@ -241,20 +243,26 @@ export class Resizing implements Gesture {
     }
   }
 
-  /** Letting the key go, or pressing it, goes on from where everything lay at the press. */
+  /**
+   * Switches between resizing and cropping when Mod is pressed or released. Both start from the state at the beginning
+   * of the drag, so this is restored first.
+   */
   #setCropping(on: boolean) {
     if (on === this.#cropping) return
     this.#cropping = on
     for (const [node, { transform, size, symbolData }] of this.#start) {
-      // motion has no place
+      // keyframes and animations have no position
       if (!transform) continue
-      // an instance keeps following its component's size where it did
+      // this restores whether the instance's size follows its component
       const own = node.type === 'INSTANCE' && { symbolData }
       this.#write.setRecord(node, { transform, size: node.posed?.space ?? size, ...own }, true)
     }
   }
 
-  /** Layers stay where they are on the page while the edges around them move; a flow places its own. */
+  /**
+   * Keeps the children at their positions on the page while the sides around them move. Children in an auto layout are
+   * positioned by it.
+   */
   #holdContent(node: DocNode, back: Matrix) {
     if (node.type === 'INSTANCE') return
     for (const child of node.nodes) {
@@ -264,7 +272,10 @@ export class Resizing implements Gesture {
     }
   }
 
-  /** While a layer is cropped its pictures stay where they lay. `moved`: from its new space into the old one. */
+  /**
+   * Returns the fills of a resized layer. While the layer is cropped, its images stay where they were on the page.
+   * `moved`: the transform from the layer's new coordinates to its old ones.
+   */
   #fills(node: DocNode, moved: Matrix | null, size: Vector): Partial<NodeChange> | null {
     const start = this.#pictured.get(node)
     if (!start) return null
@@ -282,7 +293,10 @@ export class Resizing implements Gesture {
   }
 }
 
-/** The two ends of a side whose length is set by the other: the fixed end stays, or the middle. */
+/**
+ * Returns the start and end of a side whose `length` follows from the other side. The end opposite the dragged handle
+ * stays in place, or the middle if `centred`.
+ */
 function kept(
   handle: number,
   low: number,
@@ -298,11 +312,14 @@ function kept(
   return handle < 0 ? [high - length, high] : [low, low + length]
 }
 
-/** An edge that moved lies on a whole pixel of the page, where its box begins at `origin`. */
+/**
+ * Rounds the position of a side to a whole pixel of the page, unless it hasn't moved. `origin` is the position of the
+ * box on the page.
+ */
 const whole = (edge: number, before: number, origin: number) =>
   edge === before ? edge : Math.round(edge + origin) - origin
 
-/** The direction in which a handle pulls, in degrees. */
+/** Returns the direction in which a resize handle moves, in degrees. The cursor shows it. */
 export function handleAngle(it: EngineInstance, box: SelectionBox, { x, y }: Handle): number {
   const own = x && y ? (x === y ? 45 : -45) : x ? 0 : 90
   return own + screenBox(it, box).angle

@@ -7,7 +7,7 @@ import type { Matrix, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
 
-/** Turns the selection about its middle, or about the point shown for it. */
+/** Rotates the selection around its middle, or around a centre that the user has chosen. */
 export class Rotating implements Gesture {
   readonly label = 'Rotate'
   readonly #write: Write
@@ -40,7 +40,7 @@ export class Rotating implements Gesture {
     const { x, y } = this.#middle
     const from = Math.atan2(this.press.page.y - y, this.press.page.x - x)
     let angle = Math.atan2(p.page.y - y, p.page.x - x) - from
-    // steps of the shown angle, not of the drag
+    // the layer's resulting angle is rounded, not the angle of the drag
     const step = p.shift ? Math.PI / 12 : Math.PI / 180
     angle = Math.round((this.#turned + angle) / step) * step - this.#turned
     this.#angle = angle
@@ -57,7 +57,9 @@ const middleOf = (it: EngineInstance, { matrix, size }: SelectionBox): Vector =>
 const turnable = ({ layers }: SelectionBox) =>
   layers.filter((layer) => !layer.holder && !layer.get('locked')) as DocNode[]
 
-/** From how it lay on the page, clockwise in radians. */
+/**
+ * Rotates a layer clockwise by an angle in radians. `matrix`: the layer's transform on the page when the drag began.
+ */
 function turnTo(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {
   const parent = node.parent!
   const onPage = multiply(rotation(angle, x, y), matrix)
@@ -65,7 +67,7 @@ function turnTo(write: Write, node: DocNode, matrix: Matrix, angle: number, { x,
   write.setShown(node, { transform: settleTurn(transform) })
 }
 
-/** Turns the selection by so many degrees, clockwise, in the open step. */
+/** Rotates the selection clockwise by an angle in degrees, as part of the open undo step. */
 export function turnBy(it: EngineInstance, degrees: number) {
   const box = selectionBox(it)
   const write = it.steps.write
@@ -76,7 +78,7 @@ export function turnBy(it: EngineInstance, degrees: number) {
   it.redraw()
 }
 
-/** Moves the point that the selection is turned about. */
+/** Moves the centre around which the selection is rotated. */
 export class TurningPoint implements Gesture {
   readonly cursor = { kind: 'CROSSHAIR' }
 
