@@ -2,14 +2,17 @@ import type { Point } from '../geometry/matrix.ts'
 import type { PathSegment, Subpath } from '../look/network-blob.ts'
 import { NUMBER, radians } from './values.ts'
 
-/** How many numbers each command takes. */
+/** How many numbers each path command needs. */
 const ARGUMENTS: Record<string, number> = { M: 2, L: 2, H: 1, V: 1, C: 6, S: 4, Q: 4, T: 2, A: 7, Z: 0 }
 const COMMANDS = 'MmLlHhVvCcSsQqTtAaZz'
 const NEXT_NUMBER = new RegExp(NUMBER, 'y')
 
-/** Command letters and numbers. The flags of arcs need nothing between them: `0110` may be 0, 1 and 10. */
+/**
+ * Splits path data into command letters and numbers. The two flags of an arc needn't be separated from what follows:
+ * `0110` can mean 0, 1 and 10.
+ */
 export function* pathTokens(text: string): Generator<string | number, undefined> {
-  /** Numbers since an arc's letter; -1 in other commands */
+  /** How many numbers have followed the letter of an arc, or -1 for other commands. */
   let ofArc = -1
   for (let at = 0; at < text.length; ) {
     const c = text[at]
@@ -32,9 +35,9 @@ export function* pathTokens(text: string): Generator<string | number, undefined>
   }
 }
 
-/** A command that lacks a number draws nothing, and reading goes on. It ends after `most` commands. */
+/** Parses path data. A command that lacks a number is skipped. Reading stops after `most` commands. */
 export function parsePathData(text: string, most = Infinity): Subpath[] {
-  // read as they are needed: what is too long is refused long before its end
+  // read one at a time, so that data which exceeds the limit is rejected long before its end
   const tokens = pathTokens(text)
   const next = () => tokens.next().value
   const path = new PathWalk()
@@ -71,11 +74,12 @@ const along = (from: Point, to: Point, t: number): Point => ({
   y: from.y + (to.y - from.y) * t,
 })
 
+/** Builds subpaths from path commands, and remembers the current point. */
 class PathWalk {
   readonly subpaths: OpenSubpath[] = []
   #current: OpenSubpath | null = null
   #at = ORIGIN
-  /** The last control point, which the smooth form of the same kind of curve mirrors */
+  /** The last control point. A smooth curve (`S` or `T`) after a curve of the same kind mirrors it. */
   #control: { point: Point; cubic: boolean } | null = null
 
   close(): void {
@@ -145,7 +149,10 @@ class PathWalk {
   }
 }
 
-/** An elliptic arc in pieces of at most a quarter turn; none when it has no curve. Too small radii grow. */
+/**
+ * Converts an elliptical arc to cubic curves of at most a quarter turn each. Returns none if the arc is a straight
+ * line. Radii that are too small are enlarged.
+ */
 function arcToCubics(
   x1: number,
   y1: number,
@@ -159,7 +166,7 @@ function arcToCubics(
 ): PathSegment[] {
   if (radiusX === 0 || radiusY === 0 || Math.hypot(x2 - x1, y2 - y1) < 1e-12) return []
   const [cos, sin] = [Math.cos(radians(degrees)), Math.sin(radians(degrees))]
-  // the start as seen from the middle of the chord, along the ellipse's own axes
+  // the start point relative to the middle between both end points, along the ellipse's own axes
   const x = (cos * (x1 - x2) + sin * (y1 - y2)) / 2
   const y = (cos * (y1 - y2) - sin * (x1 - x2)) / 2
   const reach = Math.hypot(x / radiusX, y / radiusY)
@@ -173,7 +180,7 @@ function arcToCubics(
   const count = Math.max(1, Math.ceil(Math.abs(turn) / (Math.PI / 2) - 1e-9))
   const step = turn / count
   const handle = (4 / 3) * Math.tan(step / 4)
-  /** The point at an angle, moved along its tangent */
+  /** Returns the point at an angle, shifted along its tangent by `by`. */
   const at = (angle: number, by = 0): Point => {
     const u = cx + rx * (Math.cos(angle) - by * Math.sin(angle))
     const v = cy + ry * (Math.sin(angle) + by * Math.cos(angle))

@@ -9,22 +9,28 @@ import { num, numbers } from './values.ts'
 import { vuzirPaint } from './vuzir-paint.ts'
 import type { XmlElement } from './xml.ts'
 
-/** Beyond this a document's numbers no longer tell one pixel from the next hundred. */
+/**
+ * The largest coordinate that is imported. Documents store larger numbers so imprecisely that neighbouring pixels can't
+ * be distinguished.
+ */
 const FARTHEST = 1e9
 const LARGEST_BLUR = 1000
-/** More dashes than this on one path look like a plain line, and take minutes to cut. */
+/**
+ * A path with more dashes than this is drawn as a solid line. It looks almost the same, and computing the dashes would
+ * take minutes.
+ */
 const MOST_DASHES = 100_000
 
 const NAMES = { VECTOR: 'Vector', ROUNDED_RECTANGLE: 'Rectangle', ELLIPSE: 'Ellipse' } as const
 
-/** What an element draws, counted against the budget. */
+/** Returns the shape that an element draws, and counts its segments towards the limits of the import. */
 export function geometryOf(document: SvgDocument, element: XmlElement): Geometry | null {
   const geometry = rawGeometry(element, document.viewport)
   for (const { segs } of geometry?.paths ?? []) document.budget.spend('segments', segs.length + 1)
   return geometry
 }
 
-/** The layer of an element that is a shape; none when it draws nothing. */
+/** Converts an element that is a shape to a layer. Returns an empty list if it draws nothing. */
 export function shape(
   document: SvgDocument,
   element: XmlElement,
@@ -40,7 +46,7 @@ export function shape(
   const box = boxOf(paths)
   if (!box) return []
   document.budget.spend('shapes')
-  // inherited texts are read again for every shape
+  // inherited values are read again for each shape
   document.budget.spend(
     'work',
     style.fill.length + style.stroke.length + style.color.length + style.dash.length * 10,
@@ -73,7 +79,7 @@ export function shape(
   })
 }
 
-/** The layer that cuts others out along some paths; null without any. */
+/** Returns a layer that masks others with these paths, or null if there are none. */
 export function maskShape(name: string, paths: Subpath[], evenOdd: boolean): ShapeItem | null {
   const box = boxOf(paths)
   const line = { strokeWidth: 1, cap: 'NONE', join: 'MITER', miter: 4 } as const
@@ -81,7 +87,7 @@ export function maskShape(name: string, paths: Subpath[], evenOdd: boolean): Sha
   return box && { kind: 'shape', type: 'VECTOR', name, box, paths, evenOdd, mask: true, ...look }
 }
 
-/** Null for paths that no document can hold, too. */
+/** Returns the bounding box of paths. Null if there are none, or if their coordinates are too large for a document. */
 function boxOf(paths: readonly Subpath[]): Box | null {
   const near = (point?: { x: number; y: number }) =>
     !point || Math.abs(point.x) + Math.abs(point.y) < FARTHEST
@@ -90,7 +96,10 @@ function boxOf(paths: readonly Subpath[]): Box | null {
   return paths.every(sound) ? bounds(paths) : null
 }
 
-/** Rectangles and ellipses stay what they are while they stand upright and their corners stay round. */
+/**
+ * Returns the type of the new layer. Rectangles and ellipses keep theirs unless they are rotated or skewed, or the
+ * corners of a rectangle become elliptical.
+ */
 function kindOf({ radii, ellipse }: Geometry, m: Matrix): Pick<ShapeItem, 'type' | 'cornerRadius'> {
   const upright = Math.abs(m.m01) < 1e-9 && Math.abs(m.m10) < 1e-9 && m.m00 > 0 && m.m11 > 0
   if (upright && ellipse) return { type: 'ELLIPSE' }
@@ -110,15 +119,15 @@ function dashesOf(document: SvgDocument, style: Style, scale: number, paths: rea
   const begun = begunAt(lengths, style.dashOffset * scale)
   if (begun === lengths) return lengths
   const [first = 0, gap = 0] = begun
-  // a line that is all gap waits for the animation that draws it
+  // a line that begins with a gap as long as itself would be drawn later by an animation, so it is shown completely
   if (first === 0 && gap >= whole) return lengths
   if (first > 0 || style.cap === 'butt') return begun
-  // round ends would put a point where nothing is
+  // a dash without length would be visible as a dot if it has round ends
   document.isChanged = true
   return lengths
 }
 
-/** Dashes and gaps as they go on after a part of them; layers always begin with a dash, which may have no length. */
+/** Shifts a dash pattern by an offset. Layers always begin with a dash, which can have the length 0. */
 function begunAt(lengths: number[], offset: number): number[] {
   const sum = lengths.reduce((total, length) => total + length, 0)
   let rest = ((offset % sum) + sum) % sum
@@ -131,8 +140,8 @@ function begunAt(lengths: number[], offset: number): number[] {
 }
 
 /**
- * SVG fills an open path as if it were closed and strokes it open. A layer fills only closed loops and strokes all
- * it has, so such a path becomes two layers, or its fill would be lost.
+ * SVG fills an open path as if it were closed, but doesn't stroke the closing line. A layer fills only closed paths and
+ * strokes them completely. So such a path becomes two layers: one for its fill and one for its stroke.
  */
 function filledAndStroked(item: ShapeItem): SvgItem[] {
   if (item.fills.length === 0 || item.strokes.length === 0) return [item]

@@ -1,9 +1,9 @@
 import { declarationEnd } from './xml.ts'
 
-/** As far as the start of a drawing is looked for. */
+/** How many characters at the beginning of a text are searched for the `svg` element. */
 const HEAD = 8192
 
-/** Whether a text is an SVG document: its first element, behind declarations and comments, is `svg`. */
+/** Whether a text is an SVG document. Its first element, after declarations and comments, must be `svg`. */
 export function isSvgText(text: string): boolean {
   let head = text.slice(0, HEAD).trimStart()
   while (head.startsWith('<?') || head.startsWith('<!')) {

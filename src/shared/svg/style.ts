@@ -1,7 +1,7 @@
 import type { Declarations } from './css.ts'
 import { diagonal, num, parseColor, type Size, share } from './values.ts'
 
-/** What an element hands down to its children. */
+/** The properties that an element's children inherit. */
 export interface Style {
   fill: string
   fillOpacity: number
@@ -43,7 +43,7 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
     const value = text(property)
     return value === undefined ? undefined : read(value)
   }
-  // one that nobody can read counts as not written, as in a browser, or shapes would vanish
+  // as in browsers, an invalid colour is ignored, or the shape would disappear
   const paint = (property: string) => {
     const value = withoutVariable(text(property))
     return value && isPaint(value) ? value : undefined
@@ -63,7 +63,7 @@ export function styleOf(declared: Declarations, parent: Style, viewport: Size): 
     dash: text('stroke-dasharray') ?? parent.dash,
     dashOffset:
       number('stroke-dashoffset', (value) => num(value, 0, diagonal(viewport))) ?? parent.dashOffset,
-    // icon sets write color="currentColor", which says nothing new
+    // icon sets contain color="currentColor", which means the inherited colour
     color: color === undefined || isCurrentColor(color) ? parent.color : color,
     visibility: text('visibility') ?? parent.visibility,
   }
@@ -74,6 +74,9 @@ export const isCurrentColor = (value: string): boolean => /^currentcolor$/i.test
 const isPaint = (value: string): boolean =>
   value === 'none' || value.startsWith('url(') || isCurrentColor(value) || parseColor(value) !== null
 
-/** Icons made for a page's theme say what to do without it: `var(--accent, teal)`. */
+/**
+ * Returns the fallback of a CSS variable, for example "teal" for `var(--accent, teal)`. Icons that follow the theme of
+ * a page contain such values.
+ */
 const withoutVariable = (value: string | undefined): string | undefined =>
   (value && /^var\([^,]*,(.*)\)$/.exec(value)?.[1].trim()) || value

@@ -17,7 +17,7 @@ describe('markup', () => {
     ['<html><svg/></html>', 'html(svg)'],
   ])('%s', (text, expected) => expect(outline(parseXml(text)!)).toBe(expected))
 
-  it('reads quoted attributes, text and references, and never what an entity points to', () => {
+  it('reads quoted attributes, text and references, but no files to which entities refer', () => {
     const entities = '<!ENTITY a "old"><!ENTITY a \'&amp;b\'><!ENTITY file SYSTEM "file:///etc/passwd">'
     const root = parseXml(
       `<!ENTITY b "stray"><!DOCTYPE svg [${entities}]><svg x=1 href = 'h' xlink:href="&a;&b;&file;">` +
@@ -45,7 +45,7 @@ it.each([
   expect([point.x, point.y]).toEqual(expected.map((value) => expect.closeTo(value)))
 })
 
-it('reads lengths, and never gives what is no number', () => {
+it('reads lengths, and always returns a valid number', () => {
   expect(['2in', '3pt', '50%', '1e1', '1e999', 'auto', '4 5'].map((text) => num(text, -1, 10))).toEqual([
     192, 4, 5, 10, -1, -1, -1,
   ])
@@ -65,7 +65,7 @@ it.each([
 })
 
 describe('path data', () => {
-  it('splits numbers and flags that touch', () => {
+  it('splits numbers and flags without spaces between them', () => {
     expect([...pathTokens('M0.5.5-1e2a10 10 0 0110 10')]).toEqual([
       'M',
       0.5,
@@ -82,7 +82,7 @@ describe('path data', () => {
     ])
   })
 
-  /** Each end point, "~" before those of curves. */
+  /** Returns the end points of all segments as text, with "~" in front of those of curves. */
   const walk = (text: string) =>
     parsePathData(text)
       .map(({ start, segs, closed }) => {
@@ -103,7 +103,7 @@ describe('path data', () => {
   ])('%s', (text, expected) => expect(walk(text)).toBe(expected))
 })
 
-it('keeps the plain selectors of a style sheet', () => {
+it('keeps the simple selectors of a style sheet', () => {
   const sheet =
     '@import "a.css"; .a.b, g .c, a:hover, #d.e {Fill: red !IMPORTANT; x} @media print { q{} *{} } /* p{} */ @x{'
   const rules = parseCss(sheet, { n: 5 })

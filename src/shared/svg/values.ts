@@ -2,14 +2,17 @@ import type { Rgba } from '../design/color.ts'
 import { cssArgs, namedColor, parseCssColor } from '../design/parse-color.ts'
 import { IDENTITY, type Matrix, multiply, rotation, scaling, translation } from '../geometry/matrix.ts'
 
-/** What attributes hold: numbers, lengths, transforms, colours, references. */
+/** Parses the values of SVG attributes: numbers, lengths, transforms, colours and references. */
 
-/** Nothing has to follow it, so it never goes back over its digits. */
+/**
+ * Matches a number. The pattern ends with it, so matching never has to go back over the digits, which could take very
+ * long.
+ */
 export const NUMBER = /[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?/
 const EVERY_NUMBER = new RegExp(NUMBER, 'g')
 const FIRST_NUMBER = new RegExp(NUMBER, 'y')
 
-/** All numbers of a text, whatever stands between them. */
+/** Returns all numbers in a text, regardless of the characters between them. */
 export const numbers = (text: string | undefined): number[] => text?.match(EVERY_NUMBER)?.map(Number) ?? []
 
 const PIXELS_PER = new Map(
@@ -26,7 +29,10 @@ const PIXELS_PER = new Map(
   }),
 )
 
-/** A length in pixels; a percentage is that share of `reference`, and without one unreadable. */
+/**
+ * Converts a length to pixels. A percentage is relative to `reference` and invalid without it. Returns `fallback` for
+ * invalid values.
+ */
 export function num(text: string | undefined, fallback: number, reference = Number.NaN): number {
   const plain = text?.trim() ?? ''
   FIRST_NUMBER.lastIndex = 0
@@ -38,14 +44,23 @@ export function num(text: string | undefined, fallback: number, reference = Numb
   return Number.isFinite(value) ? value : fallback
 }
 
-/** Its size on paper is given, as plotting and drawing programs do it. */
+/**
+ * Whether a length is given in a unit for print, such as millimetres or inches. Programs for plotting and technical
+ * drawing do this.
+ */
 const isMeasured = (text: string | undefined): boolean => /[\d.](?:mm|cm|in|pt|pc)\s*$/i.test(text ?? '')
 
-/** Drawings count 96 pixels to an inch and designs print 72: what is measured keeps its size on paper. */
+/**
+ * Returns the factor that keeps a drawing's printed size if that is given in millimetres, inches or similar units. SVG
+ * has 96 pixels per inch, while designs are printed with 72.
+ */
 export const printScale = (width: string | undefined, height: string | undefined): number =>
   isMeasured(width) || isMeasured(height) ? 72 / 96 : 1
 
-/** An opacity or an offset: 0 to 1, as a number or a percentage. */
+/**
+ * Parses an opacity or the position of a colour stop, which can be a number or a percentage. The result is between 0
+ * and 1.
+ */
 export const share = (text: string | undefined, fallback = 1): number =>
   Math.min(1, Math.max(0, num(text, fallback, 1)))
 
@@ -54,7 +69,7 @@ export interface Size {
   height: number
 }
 
-/** What percentages refer to where a length runs neither across nor down. */
+/** Returns the length to which percentages refer if a value is neither horizontal nor vertical, such as a radius. */
 export const diagonal = ({ width, height }: Size): number => Math.hypot(width, height) / Math.SQRT2
 
 export const radians = (degrees: number): number => (degrees * Math.PI) / 180
@@ -84,13 +99,13 @@ export function parseTransform(text: string | undefined): Matrix {
 
 export type ViewBox = readonly [x: number, y: number, width: number, height: number]
 
-/** Null unless the text names a box with some room in it. */
+/** Parses a view box. Returns null if it is invalid or has no area. */
 export function parseViewBox(text: string | undefined): ViewBox | null {
   const [x, y, width, height, more] = numbers(text)
   return width > 0 && height > 0 && more === undefined ? [x, y, width, height] : null
 }
 
-/** Fits a view box into a size. */
+/** Returns the transform that fits a view box into a size. */
 export function viewBoxMatrix(
   [x, y, w, h]: ViewBox,
   width: number,
@@ -111,17 +126,23 @@ export function viewBoxMatrix(
 const LONGEST_COLOR = 100
 const HEX = /^#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/
 
-/** Null for what is no colour. `wide`: Display P3 colours keep their numbers, for documents of that profile. */
+/**
+ * Parses a colour, or returns null if it is invalid. With `wide`, Display P3 colours keep their numbers, because the
+ * document has that colour profile.
+ */
 export function parseColor(text: string, wide = false): Rgba | null {
   const plain = text.trim().toLowerCase()
   if (plain.length > LONGEST_COLOR) return null
   if (wide && cssArgs(plain, /color/, 4)) return parseCssColor(plain.replace('display-p3', 'srgb'))
-  // colour fields take digits without their sign too: here "bad" is a word
+  // `parseCssColor` also accepts hexadecimal digits without "#", so a word such as "bad" would be a colour
   const spelled = plain === 'transparent' || HEX.test(plain) || plain.endsWith(')') || namedColor(plain)
   return spelled ? parseCssColor(plain) : null
 }
 
-/** `url(#id) rest`. The id is null for an address outside the document: those are never followed. */
+/**
+ * Parses `url(#id) rest`. The id is null if the URL leads outside the document, since such references are never
+ * followed.
+ */
 export function parseReference(text: string): { id: string | null; rest: string } | null {
   const plain = text.trim()
   const end = plain.indexOf(')')

@@ -11,8 +11,8 @@ const fieldsOf = (value: unknown): Record<string, unknown> =>
 const shareOf = (value: unknown, fallback: number) => (isStorable(value) ? clamp01(value) : fallback)
 
 /**
- * A gradient that SVG has no words for, from the JSON that an export left beside its picture. Anybody may have
- * written it: the paint is built anew from checked fields.
+ * Reads a gradient that SVG can't represent from JSON, which an export has stored in an attribute. Files can come from
+ * anywhere, so the paint is built only from checked values.
  */
 export function vuzirPaint(json: string | undefined): SvgPaint | null {
   const given = fieldsOf(json && parsed(json))

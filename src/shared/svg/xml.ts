@@ -1,21 +1,21 @@
 import { Budget } from './budget.ts'
 
 export interface XmlElement {
-  /** Without its namespace prefix */
+  /** The name without its namespace prefix. */
   readonly name: string
-  /** By their names as written, prefixes kept */
+  /** The attributes by their names, including prefixes. */
   readonly attrs: Map<string, string>
   readonly children: XmlElement[]
-  /** All character data directly inside */
+  /** The text directly inside the element. */
   text: string
 }
 
-/** The bytes of one, which nobody reads here */
+/** Matches the data of an embedded image, which isn't read here. */
 const PICTURE = /data:image\/[^"'<&]*/g
 
 /**
- * The drawing in a text: its top `svg` element, else the first one at the top. What can't be read is passed over,
- * nothing is ever fetched, and only a spent budget throws.
+ * Parses an SVG file. Returns its `svg` element, or the first element if there is none. Invalid parts are skipped, and
+ * nothing is loaded from elsewhere. An error is thrown only if a limit is exceeded.
  */
 export function parseXml(text: string, budget = new Budget()): XmlElement | null {
   let read = text.length
@@ -28,7 +28,7 @@ export function parseXml(text: string, budget = new Budget()): XmlElement | null
 const BUILT_IN = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
 const REFERENCE = /&(#x[0-9a-fA-F]+|#\d+|[A-Za-z_][\w.-]*);/g
 
-/** Replaces references in one pass: what an entity holds is never decoded again. */
+/** Replaces character references and entities. The inserted text isn't searched again, so entities can't multiply. */
 export function decode(text: string, entities: { get(name: string): string | undefined }): string {
   if (!text.includes('&')) return text
   return text.replace(REFERENCE, (whole, body: string) => {
@@ -40,7 +40,7 @@ export function decode(text: string, entities: { get(name: string): string | und
 export const characterOf = (code: number): string | null =>
   code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : null
 
-/** Where a document type declaration ends: at the first `>` outside its square brackets. */
+/** Returns where a document type declaration ends: at the first `>` outside square brackets. */
 export function declarationEnd(text: string, from: number): number {
   let depth = 0
   for (let at = from; at < text.length; at++) {
@@ -54,29 +54,34 @@ export function declarationEnd(text: string, from: number): number {
 const localName = (name: string): string => name.slice(name.indexOf(':') + 1)
 const element = (name: string): XmlElement => ({ name, attrs: new Map(), children: [], text: '' })
 
-// Each of these takes a run of characters and can't fail after it, so none ever goes back.
+// Each pattern matches a sequence of characters and nothing after it. So matching never has to go back, which could
+// take very long.
 const TAG_NAME = /[^\s/>]*/y
 const ATTRIBUTE_NAME = /[^\s=]*/y
 const ENTITY_NAME = /[\w.-]*/y
 const SPACE = /\s*/y
 
-/** Where the run that starts at a place ends. */
+/** Returns the index after the characters that match `run` at this position. */
 function past(run: RegExp, text: string, at: number): number {
   run.lastIndex = at
   return run.test(text) ? run.lastIndex : at
 }
 
-/** The quoted value that starts at a place, and where it ends; null when none does. */
+/** Returns the quoted value that starts at an index, and where it ends. Null if there is none. */
 function quotedAt(text: string, at: number): { value: string; end: number } | null {
   const quote = text[at]
   const close = quote === '"' || quote === "'" ? text.indexOf(quote, at + 1) : -1
   return close < 0 ? null : { value: text.slice(at + 1, close), end: close + 1 }
 }
 
+/** Reads the elements of an XML text. */
 class Reader {
   readonly #document = element('#document')
   readonly #open: XmlElement[] = []
-  /** How many open elements bear each name: stray end tags must not search the whole stack. */
+  /**
+   * How many open elements have each name. Otherwise every end tag without a start tag would require a search through
+   * all open elements.
+   */
   readonly #openNames = new Map<string, number>()
   readonly #declared = new Map<string, string>()
   readonly #entities = {
@@ -111,7 +116,7 @@ class Reader {
     return at < 0 ? this.text.length : at
   }
 
-  /** Reads what starts with `<` and answers where it ends. */
+  /** Reads the markup that starts with `<` at this index, and returns the index after it. */
   #markup(at: number): number {
     const { text } = this
     if (text.startsWith('<!--', at)) return this.#find('-->', at + 4) + 3
@@ -146,7 +151,10 @@ class Reader {
     return text.length
   }
 
-  /** Only entities that spell out their value: those that name a file or an address stay unknown. */
+  /**
+   * Reads the entities of a document type declaration. Only those with a literal value are used, not those that refer
+   * to a file or a URL.
+   */
   #declare(declaration: string): void {
     const inner = declaration.indexOf('[')
     if (inner < 0) return
@@ -181,7 +189,7 @@ class Reader {
     this.#count(made.name, 1)
   }
 
-  /** An end tag also closes all that was left open inside its element. */
+  /** Closes an element, and all elements inside it that are still open. */
   #close(name: string): void {
     if (!this.#openNames.get(name)) return
     for (let closed = this.#open.pop(); closed; closed = this.#open.pop()) {

@@ -1,16 +1,16 @@
 import { isHigh } from './text-data.ts'
 
-/** Without half of a pair at its end, which would be stored as "�". */
+/** Removes half of a surrogate pair at the end of a text, which would be stored as "�". */
 export const wholeEnd = (text: string): string =>
   isHigh(text.charCodeAt(text.length - 1)) ? text.slice(0, -1) : text
 
-/** The first characters of a text, at most so many. */
+/** Returns the beginning of a text, with at most `most` characters. */
 export const clip = (text: string, most: number): string =>
   text.length <= most ? text : wholeEnd(text.slice(0, most))
 
 const NAME_LENGTH = 40
 
-/** A text's layer is called after its first line. */
+/** Returns the name of a text layer, which is the beginning of its first line. */
 export function nameOf(characters: string): string {
   const [line = ''] = characters
     .trimStart()

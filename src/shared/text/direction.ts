@@ -2,7 +2,7 @@ const STRONG = /[\p{L}\u200e\u200f\u061c]/u
 const RIGHT_TO_LEFT =
   /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}\p{Script=Adlam}\u200f\u061c]/u
 
-/** Which way a paragraph runs by its first letter; null while it has none. */
+/** Returns the writing direction of a paragraph, which its first letter determines. Null if it contains no letter. */
 export function directionIn(paragraph: string): 'LTR' | 'RTL' | null {
   const letter = STRONG.exec(paragraph)?.[0]
   return letter ? (RIGHT_TO_LEFT.test(letter) ? 'RTL' : 'LTR') : null
@@ -13,7 +13,10 @@ interface Directed {
   lines?: readonly { directionalityIntent?: string }[]
 }
 
-/** Which way a text begins: as somebody set it, else by its letters. */
+/**
+ * Returns the writing direction of a text's first paragraph: the one that the user has set, or else that of its
+ * letters.
+ */
 export function directionOfText({ characters = '', lines }: Directed = {}): 'LTR' | 'RTL' {
   const set = lines?.[0]?.directionalityIntent
   if (set === 'LTR' || set === 'RTL') return set

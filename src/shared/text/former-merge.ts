@@ -1,17 +1,21 @@
-// How texts were merged up to the room's first protocol. Changes from then lie in journals and rooms, and say so among their texts:
-// merged by another rule than some copies have done already, they would leave each copy with a text of its own.
+// Merges texts by the rules of former builds. Changes made under these rules are still stored in journals and at the
+// service, and are marked accordingly. If they were merged by the present rule, the text would differ on clients that
+// have merged them before.
 import { matches } from './letters-stayed.ts'
 import { isSame, merge } from './merge-text.ts'
 import { asLetters } from './prices.ts'
 import { difference, replaceText, type StyledText } from './text-data.ts'
 
-/** For a change with these texts; nothing for one that goes by today's rule. */
+/**
+ * Returns the function that merges a change by the rule under which it was made. `texts` contains its mark. Undefined
+ * if the present rule applies.
+ */
 export function formerMerger(
   texts: readonly { key?: string }[],
   isRepeat: boolean,
 ): typeof mergeAsBefore | undefined {
   const isMarked = (by: string) => texts.some(({ key }) => key === by)
-  // it only mended what copies of builds before that had
+  // such a change only corrected texts in copies of even older builds
   if (isMarked('#mended')) return isRepeat ? repeatAsBefore : (_, now) => now
   if (isMarked('#prices')) return isRepeat ? repeatAsBefore : mergeAsBefore
   return undefined
@@ -22,10 +26,10 @@ function mergeAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
   if (!met) return mergeLetters(base, now, next)
   const { was, own, is, from, to } = met
   const behind = signsBehind(was, own)
-  // no sentence ends behind a price that stands alone: its point is typed on the way to the cents
+  // A point after a price without further text doesn't end a sentence: the user is about to type the cents.
   const signs = is === now.characters ? is : /\D*$/.exec(is)![0]
   if (behind) return signs.includes(behind) ? now : replaceText(now, to, to, behind)
-  // what one only took away comes back with the other's number
+  // if `next` only deleted the number, the other person's number stays
   return /\d/.test(own) ? mergeLetters(base, replaceText(now, from, to, was), next) : now
 }
 
@@ -39,7 +43,10 @@ function repeatAsBefore<T extends StyledText>(base: T, now: T, next: T): T {
 const mergeLetters = <T extends StyledText>(base: T, now: T, next: T): T =>
   merge(base, now, next, asLetters).text
 
-/** What `was` a number became `next`'s `own`, while it `is` another one in `now`, in [from, to). */
+/**
+ * A number that both people have changed. It `was` in the base text, `is` in `now` at [from, to), and is `own` in
+ * `next`.
+ */
 interface NumbersMet {
   was: string
   own: string
@@ -61,7 +68,10 @@ function numbersMet(base: StyledText, now: StyledText, next: StyledText): Number
   return isMet && !areApart(was, is, own) ? { was, own, is, from, to } : null
 }
 
-/** Capitals behind a number may be a room's or a size's: who changes only those leaves the number to whoever changes that. */
+/**
+ * Whether one person changed only the capital letters after a number and the other only the number, for example in
+ * "Room 12 A". Both changes are kept then.
+ */
 function areApart(...texts: [was: string, is: string, own: string]): boolean {
   const [was, is, own] = texts.map((text) => {
     const name = /[A-Z]*$/.exec(text)![0]
@@ -76,11 +86,11 @@ interface Price {
   name: string
 }
 
-/** What was only put behind a number, such as the end of a sentence. */
+/** Returns what was only added after a number, such as the full stop of a sentence. */
 const signsBehind = (was: string, is: string): string =>
   is.startsWith(was) && !/\d/.test(is.slice(was.length)) ? is.slice(was.length) : ''
 
-/** The number that was changed in a text, as a whole; null where that was something else. */
+/** Returns the complete number that was changed in a text. Null if something else was changed. */
 function numberIn(old: string, now: string): { from: number; to: number; text: string } | null {
   let { from, to, end } = difference(old, now)
   while (isOfPrice(old, from - 1)) from--
@@ -106,7 +116,7 @@ function isOfNumber(text: string, at: number): boolean {
   const [before = '', sign = '', after = ''] = [text[at - 1], text[at], text[at + 1]]
   if (/[\d\p{Sc}%.,:'’]/u.test(sign)) return true
   if (!/[^\S\n]/.test(sign)) return false
-  // whoever types one may not have come to the sign yet
+  // the user may be about to type a currency sign after this space
   if (/\d/.test(before) && /^$|[\p{Sc}%]/u.test(after)) return true
   return /\p{Sc}/u.test(before) || (/\d/.test(before) && /^\d{3}(?!\d)/.test(text.slice(at + 1, at + 5)))
 }

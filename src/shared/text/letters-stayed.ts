@@ -1,11 +1,13 @@
 import { difference, isHigh } from './text-data.ts'
 
-/** Letters in front of a place by which it is known again, and how far off it is looked for. */
+/** How many characters before a position must be the same to recognise it in a changed text. */
 const KNOWN_BY = 3
+/** How many characters before a position are compared at most. */
 const CONTEXT = 16
+/** How far around the expected position the search goes, in characters. */
 const AROUND = 64
 
-/** Where places of a text are in what others made of it. */
+/** Returns a function that converts positions in a text to positions in a later version of it. */
 export function placesIn(old: string, now: string): (at: number) => number {
   const { from, to, end } = difference(old, now)
   let stayed: Int32Array | undefined
@@ -18,8 +20,9 @@ export function placesIn(old: string, now: string): (at: number) => number {
 }
 
 /**
- * Where a place of the old text lies in the one that was made of it: behind the letter that it stood behind. Where others
- * wrote all anew meanwhile, a typist's own last letters tell. `typed` there, a letter may as well stand before its twins.
+ * Returns the position in a changed text that corresponds to `at` in the old one: after the same character. If others
+ * have rewritten the text around it, the characters that the user typed before it are searched. `typed` is the
+ * character that is being typed. If the characters before the position are the same, it may also be in front of them.
  */
 export function placeIn(
   old: string,
@@ -39,14 +42,14 @@ export function placeIn(
   }
   const known = alike(at, place)
   if (known >= Math.min(at, KNOWN_BY)) return place
-  // behind a letter of their own it takes more to call that one another's
+  // if the expected position follows a matching character, another position must match more characters to be preferred
   let [best, most] = [place, known && known + KNOWN_BY - 1]
   for (let from = at; from >= 0; from--) {
     for (let by = 0; by <= AROUND; by++)
       for (const to of by ? [place + by, place - by] : [place])
         if (to >= 0 && to <= now.length && alike(from, to) > most) {
           const count = alike(from, to)
-          // a few letters that are others of the old text say nothing
+          // a few characters that belong to another part of the old text prove nothing
           if (count >= KNOWN_BY || !stayed.includes(to - 1)) [best, most] = [to, count]
         }
     if (!typed || old[from - 1] !== typed) break
@@ -54,19 +57,19 @@ export function placeIn(
   return best
 }
 
-/** Cells of the table in which letters are compared with each other. */
+/** The maximum size of the table in which the characters of two texts are compared. */
 const MOST_CELLS = 1_000_000
-/** Long texts are first tied together where so many letters stand once in each. */
+/** Long texts are first matched by pieces of this many characters that occur exactly once in each text. */
 const GRAM = 12
 
-/** For each letter of a text, where it stands in another one that was made of it; -1 for those that went. */
+/** Returns for each character of a text its index in a later version of the text, or -1 if it was deleted. */
 export function matches(old: string, now: string): Int32Array {
   const found = new Int32Array(old.length).fill(-1)
   const { from, to, end } = difference(old, now)
   for (let i = 0; i < from; i++) found[i] = i
   for (let i = to; i < old.length; i++) found[i] = i - to + end
   align(old, now, from, to, from, end, found)
-  // two halves of one sign stay together
+  // both halves of a surrogate pair must stay together
   for (let i = from; i < to && i + 1 < old.length; i++)
     if (isHigh(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
       found[i] = found[i + 1] = -1
@@ -126,7 +129,10 @@ function uniqueGrams(text: string, start: number, end: number): (gram: string) =
 const MATCH = 2
 const NONE = -1e9
 
-/** As many letters as possible stay, and in as few pieces: a word that somebody put in isn't taken apart. */
+/**
+ * Finds the alignment in which as many characters as possible stay, in as few pieces as possible. So an inserted word
+ * isn't split.
+ */
 function alignLetters(
   old: string,
   now: string,
@@ -139,7 +145,7 @@ function alignLetters(
   const [rows, columns] = [to - from, end - start]
   if (!rows || !columns || alignSimilar(old, now, from, to, start, end, found)) return
   const width = columns + 1
-  // the best that ends with a letter that stayed, and with one that went or came
+  // for each pair of positions, the best score if the last character stayed, and if it was inserted or deleted
   const stays = new Int32Array((rows + 1) * width).fill(NONE)
   const breaks = new Int32Array((rows + 1) * width).fill(NONE)
   stays[0] = 0

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { expect, it } from 'vitest'
 import { mergeText } from './merge-text.ts'
 
-it('keeps words whole that two people type at one place, a letter at a time, before they hear of each other', () => {
+it('keeps words in one piece that two people type at the same position without seeing each other', () => {
   const merge = (base: string, now: string, next: string) =>
     mergeText({ characters: base }, { characters: now }, { characters: next }).characters
   let all = 'A  day'
@@ -12,7 +12,7 @@ it('keeps words whole that two people type at one place, a letter at a time, bef
   expect(all).toBe('A raregood day')
 })
 
-it('keeps what is being typed in one piece when somebody writes the whole text anew', () => {
+it('keeps typed words in one piece when somebody else replaces the whole text', () => {
   const [old, fresh] = ['Boats leave at noon from the pier', 'We meet by the old lighthouse and walk']
   const typed = 'quickly, every day'
   const withTyped = (count: number) => ({
@@ -24,14 +24,14 @@ it('keeps what is being typed in one piece when somebody writes the whole text a
   expect(now.characters).toHaveLength(fresh.length + typed.length)
 })
 
-it('leaves what is typed where it was when others delete the letters before it', () => {
+it('keeps the position of typed characters when others delete those before it', () => {
   const merge = (now: string, next: string) =>
     mergeText({ characters: 'some words' }, { characters: now }, { characters: next }).characters
   expect(merge('some wor', 'some words, more')).toBe('some wor, more')
   expect(merge('some ds', 'some woxrds')).toBe('some xds')
 })
 
-it('takes in pasted text of any length, and what is typed into that', () => {
+it('merges pasted texts of any length, and changes made in them', () => {
   const pasted = 'many words '.repeat(15_000)
   const merged = mergeText(
     { characters: 'A day' },
@@ -95,7 +95,7 @@ it.each([
   expect(merged.characters).toBe(is)
 })
 
-it('keeps how the letters of a price look where one makes them bold and another writes it anew', () => {
+it('keeps a price bold when one person formats it and another changes it', () => {
   const bold = [{ styleID: 1, fontWeight: 700 }]
   const [base, next] = ['Soup 6.50', 'Soup 12.80'].map((characters) => ({ characters }))
   const now = { ...base, characterStyleIDs: [0, 0, 0, 0, 0, 1, 1, 1, 1], styleOverrideTable: bold }
@@ -104,7 +104,7 @@ it('keeps how the letters of a price look where one makes them bold and another 
   expect(mergeText(base!, next!, now)).toEqual(both)
 })
 
-it('merges texts as it always did: changes in rooms and journals are merged again with each opening', () => {
+it('merges texts with the same result as before, since stored changes are merged again whenever a file is opened', () => {
   let seed = 1
   const below = (count: number) => {
     seed = (seed * 48271) % 2147483647
@@ -131,6 +131,6 @@ it('merges texts as it always did: changes in rooms and journals are merged agai
     const texts = [base, edit(base), edit(base)].map((text) => (i % 3 ? { characters: text } : style(text)))
     digest.update(JSON.stringify(mergeText(...(texts as Parameters<typeof mergeText>))))
   }
-  // whoever means to change the outcome raises PROTOCOL_VERSION, and keeps the former rule for stored changes
+  // to change the result, raise PROTOCOL_VERSION and keep the former rule for stored changes
   expect(digest.digest('hex')).toBe('8fa17ca030c7ec4047df3d8e10194b6e2acf394a')
 })

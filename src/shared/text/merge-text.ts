@@ -3,13 +3,16 @@ import { type Folded, foldPrices } from './prices.ts'
 import { countParagraphs, difference, fitLines, type StyledText } from './text-data.ts'
 
 /**
- * Two people's changes of one text, three ways: what one did to `base`, as `next` has it, is done to `now`, which has
- * what the other did. The letters of both stand. A price or a number counts as one letter: of two in one place the last
- * stands whole. Everybody who merges the same gets the same.
+ * Merges two people's changes of one text. `base` is the text before both changes, `now` contains one person's changes
+ * and `next` the other's. The characters of both are kept. A price or a number counts as one character: if both changed
+ * it, the one in `next` replaces the other. The result is the same on every client.
  */
 export const mergeText = <T extends StyledText>(base: T, now: T, next: T): T => merge(base, now, next).text
 
-/** The same for a change that somebody repeats, as others may have done already: letters that are in their place stay once. */
+/**
+ * Merges a change that was sent again and may have been applied already. Characters that are already in their place
+ * aren't inserted twice.
+ */
 export function mergeRepeated<T extends StyledText>(base: T, now: T, next: T): T {
   const without = mergeText(next, now, base)
   const isThere =
@@ -18,8 +21,8 @@ export function mergeRepeated<T extends StyledText>(base: T, now: T, next: T): T
 }
 
 /**
- * The same where the two changed different places, so that both get what they meant; null where one of them would find
- * words among their own, such as a headline that both wrote anew.
+ * Merges two changes only if they concern different parts of the text. Otherwise returns null, for example if both
+ * people have rewritten a headline: each would find the other's words among their own.
  */
 export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | null {
   const from = base.characters ?? ''
@@ -31,15 +34,15 @@ export function mergeApart<T extends StyledText>(base: T, now: T, next: T): T | 
     b!.to < a!.from
   if (!isApart) return null
   const merged = mergeText(base, now, next)
-  // two looks of one letter: whoever comes last would win
+  // if both changed the style of the same character, the result would depend on the order
   return isSame(merged, mergeText(base, next, now)) ? merged : null
 }
 
-// ---------------------------------------------------------------- letter by letter
+// ---------------------------------------------------------------- merging character by character
 
 /**
- * Consecutive characters of the merged text, a price as one of them. `both` and `priced` count by the indices of `base`:
- * characters that both have, and those in whose place `next` has another price.
+ * Consecutive characters of the merged text that come from the same source. A price counts as one character. For `both`
+ * (characters that both texts have) and `priced` (where `next` has another price), `at` is an index in `base`.
  */
 interface Run {
   by: 'both' | 'priced' | 'now' | 'next'
@@ -49,10 +52,14 @@ interface Run {
 
 interface Merged<T> {
   text: T
-  /** Both wrote a price or a number in one place: that of `now` went. */
+  /** Whether both people wrote a price or a number in the same place, so that the one in `now` was replaced. */
   isPriceReplaced: boolean
 }
 
+/**
+ * Merges two people's changes of a text, see `mergeText`. `fold` decides what is treated as one character, by default
+ * prices.
+ */
 export function merge<T extends StyledText>(base: T, now: T, next: T, fold = foldPrices): Merged<T> {
   if (isSame(base, now) || isSame(now, next)) return { text: next, isPriceReplaced: false }
   if (isSame(base, next)) return { text: now, isPriceReplaced: false }
@@ -69,7 +76,7 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     // most characters stay where they are
     const [first, byHere, byThere] = [i, hereAt - i, thereAt - i]
     while (toHere[i] === i + byHere && toThere[i] === i + byThere) {
-      // in the place of a price another one may be
+      // a price may have been replaced by another one
       const letter = from.hasPrices && from.text[i]
       if (letter && (letter !== here.text[i + byHere] || letter !== there.text[i + byThere])) break
       i++
@@ -78,7 +85,8 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     ;[hereAt, thereAt] = [i + byHere, i + byThere]
     const isEnd = i === from.text.length
     const [a, b] = isEnd ? [here.text.length, there.text.length] : [toHere[i]!, toThere[i]!]
-    // what was put in before this letter; the last who wrote stands first, right behind their own letter before
+    // Characters that were inserted before this one. Those of `next` come first, directly after the character that they
+    // followed.
     if (b >= 0) {
       if (!isTyped) put('next', thereAt, b)
       thereAt = b + 1
@@ -91,13 +99,13 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     const isNewHere = a >= 0 && here.text[a] !== from.text[i]
     const isNewThere = b >= 0 && there.text[b] !== from.text[i]
     if (a >= 0 && b >= 0) put(isNewThere ? 'priced' : 'both', i, i + 1)
-    // a price that one wrote anew was taken away by nobody
+    // a price that one person changed is kept, although the other deleted it
     else if (isNewHere) put('now', a, a + 1)
     else if (isNewThere) put('next', b, b + 1)
     if (isNewHere && isNewThere && here.text[a] !== there.text[b]) isReplaced = true
   }
   if (isTyped) {
-    // nothing went, so what was typed finds its place among all that is here
+    // `next` only inserted characters, so their position is searched in the whole current text
     const twin = typed.end - typed.from === 1 ? there.text[typed.from] : ''
     const place = placeIn(from.text, here.text, typed.from, toHere, twin)
     insertRun(runs, place, { by: 'next', at: typed.from, count: typed.end - typed.from })
@@ -116,7 +124,7 @@ function putRun(runs: Run[], by: Run['by'], from: number, to: number) {
   else runs.push({ by, at: from, count: to - from })
 }
 
-/** Inserts a run behind so many characters. */
+/** Inserts a run after the first `place` characters. */
 function insertRun(runs: Run[], place: number, inserted: Run) {
   let [i, before] = [0, 0]
   while (i < runs.length && before + runs[i]!.count <= place) before += runs[i++]!.count
@@ -127,7 +135,10 @@ function insertRun(runs: Run[], place: number, inserted: Run) {
   runs.splice(i, 1, { ...split, count }, inserted, rest)
 }
 
-/** Where each letter of a text is in what was made of it. In the place of a price another one may stand. */
+/**
+ * Returns for each character of a text its index in a later version of the text. A price that was replaced gets the
+ * index of the new price.
+ */
 function stayedIn(old: Folded, now: Folded): Int32Array {
   const stayed = matches(old.text, now.text)
   let [free, end] = [0, 0]
@@ -144,7 +155,7 @@ function stayedIn(old: Folded, now: Folded): Int32Array {
   return stayed
 }
 
-/** Removes the prices that one put in where the other did, too. Returns null where there are none. */
+/** Removes prices that `now` has inserted where `next` has inserted one too. Returns null if there are none. */
 function withoutReplaced(runs: readonly Run[], here: Folded, there: Folded): readonly Run[] | null {
   const hasPrice = (by: Run['by'], { isPrice }: Folded) =>
     runs.some((run) => {
@@ -176,12 +187,12 @@ function withoutReplaced(runs: readonly Run[], here: Folded, there: Folded): rea
 
 const PLAIN = { lineType: 'PLAIN', indentationLevel: 0 }
 
-/** The styles of a text's characters, and the settings of its paragraphs. */
+/** Returns the styles of a text's characters, and the settings of its paragraphs. */
 function looksOf({ characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText) {
   const styles = new Map<number | undefined, object>()
   for (const entry of styleOverrideTable ?? []) styles.set(entry.styleID, entry)
   const settings = fitLines<object>(lines?.length ? lines : [PLAIN], countParagraphs(text))
-  /** By the index of the line feed that begins each paragraph. */
+  /** The settings of each paragraph except the first, by the index of the line feed before it. */
   const paragraphs = new Map<number, object>()
   let count = 0
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1))
@@ -189,12 +200,13 @@ function looksOf({ characters: text = '', characterStyleIDs: ids, styleOverrideT
   return {
     first: settings[0]!,
     idAt: (at: number): number => ids?.[at] ?? 0,
-    /** The fields of characters with such an id; null where they look as the layer says. */
+    /** Returns the style with this id, or null if the characters look as the layer says. */
     styleOf: (id: number): object | null => styles.get(id || undefined) ?? null,
     lineAt: (at: number) => paragraphs.get(at),
   }
 }
 
+/** Builds the merged text from its runs, with the styles of its characters and the settings of its paragraphs. */
 function written<T extends StyledText>(
   texts: readonly [base: T, now: T, next: T],
   folded: readonly [Folded, Folded, Folded],
@@ -204,7 +216,7 @@ function written<T extends StyledText>(
   const [, now, next] = texts
   const [from, here, there] = folded
   const merged: T = { ...now, ...next }
-  /** Where a run's characters are in `now` or `next`. */
+  /** Returns where a run's characters are in `now` or `next`. */
   const placeOf = ({ by, at, count }: Run) => {
     const isOwn = by === 'next' || by === 'priced'
     const { starts } = isOwn ? there : here
@@ -225,7 +237,7 @@ function written<T extends StyledText>(
   const [was, is, own] = texts.map(looksOf) as [Looks, Looks, Looks]
   const table = new StyleTable()
   const ids: number[] = []
-  // what both have: each setting as whoever changed it has it
+  // for paragraphs that both texts have: returns the setting of the person who changed it
   const changedLine = (a: object | undefined, b: object | undefined, c: object | undefined) =>
     isSame(a, c) ? b : c
   const lines = [changedLine(was.first, is.first, own.first)]
@@ -240,7 +252,7 @@ function written<T extends StyledText>(
       }
       continue
     }
-    // neighbours mostly look the same
+    // neighbouring characters mostly have the same style
     let [oldId, nowId, nextId, id] = [-1, -1, -1, 0]
     const lookOf = (a: number, b: number, c: number) => {
       if (a === oldId && b === nowId && c === nextId) return id
@@ -265,7 +277,7 @@ function written<T extends StyledText>(
       const [a, b] = [toHere[i]!, toThere[i]!]
       const count = isOwn ? there.starts[b + 1]! - there.starts[b]! : here.starts[a + 1]! - here.starts[a]!
       for (let of = 0; of < count; of++) {
-        // prices of different lengths: the last character stands for those that are missing
+        // if prices have different lengths, the last character is used in place of missing ones
         const old = Math.min(from.starts[i]! + of, from.starts[i + 1]! - 1)
         const mine = Math.min(here.starts[a]! + of, here.starts[a + 1]! - 1)
         const theirs = Math.min(there.starts[b]! + of, there.starts[b + 1]! - 1)
@@ -285,7 +297,7 @@ type Looks = ReturnType<typeof looksOf>
 
 const FEED = 10
 
-/** The styles that a merged text uses, each with an id of its own. */
+/** Collects the styles that a merged text uses, and gives each its own id. */
 class StyleTable {
   readonly entries: { styleID?: number }[] = []
   readonly #known = new Map<object, number>()
@@ -314,7 +326,7 @@ function isSameStyle(a: object | null, b: object | null): boolean {
   return isSame({ ...a, styleID: 0 }, { ...b, styleID: 0 })
 }
 
-/** An empty list, such as that of runs, says as much as none. */
+/** Whether a value means the same as a missing one, as an empty list does. */
 const isNothing = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0)
 
 export function isSame(a: unknown, b: unknown): boolean {

@@ -1,39 +1,42 @@
 const GAP = '[^\\S\\n]'
 const NUMBER = `\\d+(?:[.,:'’]\\d+|${GAP}\\d{3}(?!\\d))*`
 const BEFORE = `(?:\\p{Sc}|(?<!\\w)[A-Z]{3})${GAP}?`
-/** Behind a number there may be a point that was typed on the way to the cents. */
+/** Matches what can follow the number of a price, including a point after which the cents will be typed. */
 const BEHIND = `[.,]?${GAP}?(?:[\\p{Sc}%]|[A-Z]{3}(?!\\w))`
 /**
- * A number with its money, by sign or by name, which people mean as a whole. Whoever begins with the sign has written a price
- * as well.
+ * Matches a number with its currency, given as a sign or an abbreviation. People change a price as a whole. A currency
+ * sign alone also counts, since it begins a price.
  */
 const PRICE = new RegExp(`(?:${BEFORE})?${NUMBER}(?:${BEHIND})?|\\p{Sc}`, 'gu')
 
 const BEGUN = new RegExp(`(?:\\p{Sc}|\\d[.,:'’]?)${GAP}?(?:[\\p{Sc}%]|[A-Z]{0,3})$`, 'u')
 
-/** Characters at a text's end that tell whether a price is being written there. */
+/** How many characters at the end of a text are examined to find out whether a price is being typed there. */
 const LONGEST_BEGUN = 16
 
-/** Whether somebody who wrote so far may be writing a price. */
+/** Whether a text ends in such a way that the user may be typing a price. */
 export const endsInPrice = (text: string): boolean => BEGUN.test(text.slice(-LONGEST_BEGUN))
 
 export const isOnePrice = (text: string): boolean => text.replace(PRICE, '') === '' && text !== ''
 
-/** A text in which each price is one letter. */
+/** A text in which each price was replaced by a single character. */
 export interface Folded {
   text: string
-  /** Where its letters stand in the text itself, and the end behind them. */
+  /** For each character its index in the original text, followed by the length of that text. */
   starts: ArrayLike<number>
-  /** Whether one of the texts that are merged has a price. */
+  /** Whether any of the texts that are merged contains a price. */
   hasPrices: boolean
-  /** Of a stop behind a price as well: whoever types it may be on the way to the cents. */
+  /** Whether a character stands for a price. A point after a price counts too, since the cents may follow. */
   isPrice(at: number): boolean
 }
 
 /** Every price contains a digit or a currency sign. */
 const OF_PRICES = /[\d\p{Sc}]/u
 
-/** Equal prices become equal letters, which none of the texts has: fonts of icons may use any. */
+/**
+ * Replaces each price by a single character, which is the same for equal prices. None of the texts contains these
+ * characters: that has to be checked, since icon fonts may use any of them.
+ */
 export function foldPrices(texts: readonly string[]): Folded[] {
   if (!texts.some((text) => OF_PRICES.test(text))) return asLetters(texts)
   const letters = new Map<string, string>()
@@ -72,7 +75,7 @@ export function foldPrices(texts: readonly string[]): Folded[] {
   })
 }
 
-/** The numbers from 0 on: the indices of all texts without prices. */
+/** The numbers 0, 1, 2 and so on. All texts without prices share this list as their `starts`. */
 let counted = new Int32Array(0)
 
 function countTo(length: number): Int32Array {
@@ -80,6 +83,6 @@ function countTo(length: number): Int32Array {
   return counted
 }
 
-/** The same with each letter by itself. */
+/** Returns texts in the form of `foldPrices`, but without replacing prices. */
 export const asLetters = (texts: readonly string[]): Folded[] =>
   texts.map((text) => ({ text, starts: countTo(text.length + 1), hasPrices: false, isPrice: () => false }))

@@ -12,12 +12,12 @@ const text = (characters: string, characterStyleIDs: number[], ...styles: object
   },
 })
 
-test('a look that no letter of a text has isn’t its look', () => {
+test('ignores a property of the layer that none of the text’s characters shows', () => {
   const all = asSeen(
     text('New\nhats', [1, 1, 1, 0, 2, 2, 2, 2], { fontSize: 48 }, { fontSize: 20, fontName: bold }),
   )
   expect(all).toMatchObject({ fontSize: 48, styleIdForText: undefined })
-  // only some letters are bold: the layer's own font shows on the others
+  // only some characters are bold, so the layer's own font is visible on the others
   expect(all).not.toHaveProperty('fontName')
   const some = text('New hats', [1, 1, 1, 0, 0, 0, 0, 0], { fontSize: 48 })
   expect(asSeen(some)).toBe(some)

@@ -9,7 +9,10 @@ interface Runs {
 }
 type Run = Readonly<Record<string, unknown>>
 
-/** The runs of a text that have letters, the first one's first; null where some letters go by the layer alone. */
+/**
+ * Returns the styles that the visible characters of a text use, starting with that of the first one. Null if some
+ * characters have no style of their own.
+ */
 function shownRuns({ textData }: Runs): Run[] | null {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = textData ?? {}
   if (!table.length) return null
@@ -24,8 +27,8 @@ function shownRuns({ textData }: Runs): Run[] | null {
 }
 
 /**
- * A text as its letters show it. Where all of them have a size, a font or a colour of their own, that of the layer is
- * seen nowhere: what the first letter has stands for it. Any other layer is answered as it is.
+ * Returns a text layer with the properties that are visible. If all characters have their own size, font or colour, the
+ * layer's is visible nowhere, so it is replaced by that of the first character. Other layers are returned unchanged.
  */
 export function asSeen<Node extends Runs>(node: Node): Node {
   const runs = shownRuns(node)
@@ -35,7 +38,7 @@ export function asSeen<Node extends Runs>(node: Node): Node {
     (field) => field !== 'styleID' && field !== 'guid' && runs.every((run) => run[field] !== undefined),
   )
   const seen: Record<string, unknown> = Object.fromEntries(own.map((field) => [field, first[field]]))
-  // letters with a look of their own don't go by a style of the whole text
+  // characters with their own properties don't follow a style of the whole text
   for (const slot of ['text', 'fill'] as const) {
     const { field } = STYLE_SLOT[slot]
     if (SLOT_FIELDS[slot].some((each) => each in seen)) seen[field] ??= undefined
@@ -43,7 +46,7 @@ export function asSeen<Node extends Runs>(node: Node): Node {
   return { ...node, ...seen }
 }
 
-/** A text once for each look that its letters have, in their order. */
+/** Returns a copy of a text layer for each style that its characters have, in the order of the text. */
 export function looksOf<Node extends Runs>(node: Node): Node[] {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
   if (!table.length) return [node]

@@ -1,9 +1,9 @@
 import { styleWeight } from '../fonts/match.ts'
 
-/** What several texts, or parts of one, have in common. */
+/** The properties that several texts, or parts of one, have in common. */
 export interface StyleSummary {
   values: Record<string, unknown>
-  /** Fields that not all of them have alike. */
+  /** The fields in which they differ. */
   mixed: Set<string>
 }
 
@@ -16,7 +16,10 @@ const equal = (a: unknown, b: unknown): boolean => {
   return true
 }
 
-/** The first one's values, and every field in which one differs from it or that one of them lacks. */
+/**
+ * Combines several summaries. The values are those of the first one. Fields that differ or are missing in any of them
+ * are marked as mixed.
+ */
 export function mergeRangeStyles(summaries: readonly StyleSummary[]): StyleSummary {
   const [first, ...others] = summaries
   const values = { ...first?.values }
@@ -42,10 +45,13 @@ const STYLE_NAMES: readonly [weight: number, name: string][] = [
   [800, 'Extra Bold'],
   [900, 'Black'],
 ]
-/** By weight in CSS terms. */
+/** The names of font styles by weight, from 100 to 900 as in CSS. */
 export const STYLE_NAME_BY_WEIGHT: ReadonlyMap<number, string> = new Map(STYLE_NAMES)
 
-/** The family's own style of that weight and slant, else the name such a style usually has. */
+/**
+ * Returns the style of a font family with this weight and slant. If the family has none, returns the usual name of such
+ * a style.
+ */
 export function styleFor(weight: number, italic: boolean, available: readonly string[] = []): string {
   const own = available.find((style) => {
     const look = styleWeight(style)

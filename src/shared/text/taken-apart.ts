@@ -1,13 +1,13 @@
-// Somebody undoes what they wrote in a text, or does it again, while others have written there, too: so `base` is the text as
-// they left it, `now` what others made of that, and `next` what was before.
+// Merges a text when a user undoes or redoes their own change after others have edited the text too. `base` is the text
+// right after the user's change, `now` includes the others' edits, and `next` is the text to restore.
 import { matches } from './letters-stayed.ts'
 import { merge } from './merge-text.ts'
 import { type Folded, foldPrices } from './prices.ts'
 import { difference, isHigh, type StyledText } from './text-data.ts'
 
 /**
- * Whether one wrote in the very words that the other changed, or words would come back right where new ones stand: merged
- * letter by letter they would make no sense. Who does `again` what they undid means to have theirs beside the new ones.
+ * Whether restoring the text would mix words so that they make no sense: others have changed the same words, or words
+ * would return right where others have written new ones. With `again`, for redo, words may return next to new ones.
  */
 export function isTakenApart(base: StyledText, now: StyledText, next: StyledText, again = false): boolean {
   if (merge(base, now, next).isPriceReplaced) return true
@@ -17,11 +17,11 @@ export function isTakenApart(base: StyledText, now: StyledText, next: StyledText
   )
 }
 
-/** Does `next` to `now` where it isn't taken apart. */
+/** Restores `next` in the current text and keeps the others' edits. Use it only if `isTakenApart` returns false. */
 export const mergeUndone = <T extends StyledText>(base: T, now: T, next: T): T =>
   merge(base, now, next, foldApart).text
 
-/** What stood in [from, to) of a text became another one. */
+/** A change of a text: the characters in [from, to) were replaced by `text`. */
 interface Change {
   from: number
   to: number
@@ -30,10 +30,10 @@ interface Change {
 
 type Changes = readonly [theirs: Change[], own: Change[]]
 
-/** The changes of both in places of their own; null where they met. */
+/** Returns the changes of both people if they concern different places, otherwise null. */
 function tellApart([base, ...texts]: readonly string[], again: boolean): Changes | null {
   const whole = texts.map((text) => [changeIn(base!, text, 0)])
-  // each may have written in several places
+  // each person's edit is first treated as one change, then as several, since they may have edited several places
   return (
     parted(base!, whole as unknown as Changes, again) ??
     parted(base!, texts.map((text) => changesOf(base!, text)) as unknown as Changes, again)
@@ -45,17 +45,17 @@ const overlap = (a: Change, b: Change) => a.from < b.to && b.from < a.to
 function parted(base: string, changes: Changes, again: boolean): Changes | null {
   const [theirs, own] = changes.map((each) => [...each]) as [Change[], Change[]]
   const isMet = (a: Change, b: Change) => {
-    // where both took words away, the blank between them went with either
+    // if both only deleted words, the space between these may belong to either change
     if (overlap(a, b))
       return !!(a.text || b.text || base.slice(Math.max(a.from, b.from), Math.min(a.to, b.to)).trim())
-    // whole paragraphs make sense wherever they stand
+    // whole paragraphs make sense wherever they are inserted
     const isWords = !again && b.from === b.to && a.text !== '' && !b.text.includes('\n')
     return isWords && a.from <= b.to && b.from <= a.to
   }
   const slideApart = (left: Change[], at: number, right: Change) => {
     const slid = slidBack(base, left[at]!, left[at]!.to - right.from)
     if (!slid || slid.from <= (left[at - 1]?.to ?? -1)) return
-    // two halves of one word don't stand by themselves
+    // the changes must not split a word
     const meeting = [lettersOf(base, slid).at(-1), lettersOf(base, right)[0]]
     if (meeting.some((letter = ' ') => /\s/.test(letter))) left[at] = slid
   }
@@ -68,8 +68,8 @@ function parted(base: string, changes: Changes, again: boolean): Changes | null 
 }
 
 /**
- * The same change so many letters further in front; null where it would be another. Of "Soup Ada" and "Soup Ben Ada" nobody
- * can tell whether the blank in front of "Ben" is new or the one behind it.
+ * Moves a change by this many characters towards the beginning. Returns null if the result would differ. For example,
+ * if "Soup Ada" becomes "Soup Ben Ada", either the space before "Ben" or the one after it may be new.
  */
 function slidBack(base: string, change: Change, by: number): Change | null {
   let { from, to, text } = change
@@ -82,7 +82,7 @@ function slidBack(base: string, change: Change, by: number): Change | null {
   return isHigh(base.charCodeAt(from - 1)) ? null : { from, to, text }
 }
 
-/** What came or, where nothing did, what went. */
+/** Returns the inserted characters, or the deleted ones if none were inserted. */
 const lettersOf = (base: string, { from, to, text }: Change) => text || base.slice(from, to)
 
 function changeIn(old: string, now: string, at: number): Change {
@@ -90,7 +90,7 @@ function changeIn(old: string, now: string, at: number): Change {
   return { from: at + from, to: at + to, text: now.slice(from, end) }
 }
 
-/** The places in which a text was changed, found by its words: letters alone stay by chance, too. */
+/** Finds the changed places of a text by comparing whole words, since single characters often match by chance. */
 function changesOf(old: string, now: string): Change[] {
   const numbers = new Map<string, string>()
   const wordsOf = (text: string) => text.match(/\s|\S+/g) ?? []
@@ -117,12 +117,15 @@ function changesOf(old: string, now: string): Change[] {
   return changes
 }
 
-/** Letters are told by numbers of 16 bits, but for those that are halves of one sign. */
+/**
+ * The maximum number of characters that can be numbered. Numbers have 16 bits, and the codes of surrogate pairs can't
+ * be used.
+ */
 const MOST_LETTERS = 0xd800
 
 /**
- * The texts with a letter of its own for each that stayed or came: so those stay that do where both changes are told apart,
- * whichever of its twins each may be.
+ * Gives each kept or inserted character a code of its own. So characters that neither change touches are recognised,
+ * even if the text contains the same character several times.
  */
 function foldApart(texts: readonly string[]): Folded[] {
   const folded = foldPrices(texts)

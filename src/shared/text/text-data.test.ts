@@ -28,7 +28,7 @@ test.each([
   expect(replaceText(data, from, to, insert).characterStyleIDs).toEqual(ids)
 })
 
-test('settings stay with their paragraphs', () => {
+test('paragraphs keep their settings', () => {
   const bullet = { lineType: 'UNORDERED_LIST', indentationLevel: 1 }
   const plain = { lineType: 'PLAIN' }
   const list = text('a\nb\nc', [], [bullet, bullet, plain])
@@ -38,12 +38,12 @@ test('settings stay with their paragraphs', () => {
   expect(setCharacters(text('a\nb', [], [bullet]), 'a\nb\nc').lines).toEqual([bullet, bullet, bullet])
 })
 
-test('a change never cuts a pair of surrogates in two', () => {
+test('a change never splits a surrogate pair', () => {
   const data = text('😀', [1, 1])
   expect(setCharacters(data, '😁')).toMatchObject({ characters: '😁', characterStyleIDs: [1, 1] })
 })
 
-test('equal runs share an entry; what equals the layer, or is used no more, goes', () => {
+test('equal styles share an entry, and unused ones are removed', () => {
   const layer = { fontSize: 16 }
   const once = styleRange(text('abcdef'), layer, 0, 2, { fontSize: 20 })
   const twice = styleRange(once, layer, 4, 6, { fontSize: 20 })
@@ -58,7 +58,7 @@ test('equal runs share an entry; what equals the layer, or is used no more, goes
   expect(withoutFields(mixed, ['fontSize']).characterStyleIDs).toEqual([0, 3, 3, 3, 3, 0])
 })
 
-test('lists are cut to the text they describe, and paragraphs without settings take the last ones', () => {
+test('shortens lists to the length of the text, and repeats the last settings for paragraphs without any', () => {
   const bullet = { lineType: 'UNORDERED_LIST' }
   expect(fitted({ characters: 'a\nb', characterStyleIDs: [0, 0, 0, 4, 4], lines: [bullet] })).toEqual({
     characters: 'a\nb',

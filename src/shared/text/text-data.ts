@@ -1,6 +1,6 @@
 /**
- * Changes of a text's characters and of the styles of its runs. The same rules hold whoever writes: the caret on
- * the canvas, the design panel, plugins and agents. Works on stored records and on what pages read alike.
+ * Functions that change the characters of a text and the styles of its parts. The canvas, the design panel, plugins and
+ * agents all use them. They accept stored records and the layers that pages read.
  */
 interface Entry {
   styleID?: number
@@ -19,8 +19,8 @@ export interface StyledText<E extends Entry = Entry, L extends Line = Line> {
 }
 
 /**
- * The style that new letters get in place of a range: that of the first one they replace, else of the one before
- * them. Only where a paragraph begins do they look like what stands there already.
+ * Returns the style id for characters that replace a range. It is that of the first replaced character, or else that of
+ * the character before them. At the beginning of a paragraph, it is that of the character after them.
  */
 export function styleOfNew(
   { characters = '', characterStyleIDs: ids }: StyledText,
@@ -31,7 +31,10 @@ export function styleOfNew(
   return ids?.[from === to && !begins ? from - 1 : from] ?? 0
 }
 
-/** A text whose letters all have one style: whoever asks how it looks is told that, not what nobody sees under it. */
+/**
+ * If all characters of a text have the same style, returns the layer with the properties of that style, since the
+ * layer's own aren't visible. Otherwise returns the same layer.
+ */
 export function inOneStyle<Node extends object>(node: Node): Node {
   const { textData = {} } = node as { textData?: StyledText }
   const { characters, characterStyleIDs: ids, styleOverrideTable: table } = textData
@@ -42,8 +45,8 @@ export function inOneStyle<Node extends object>(node: Node): Node {
 }
 
 /**
- * Puts `insert` in place of a range. Paragraph settings stay with their paragraphs; a new paragraph takes those of
- * the one it came from.
+ * Replaces a range of characters. Paragraphs keep their settings, and a new paragraph gets those of the one in which it
+ * was created.
  */
 export function replaceText<T extends StyledText>(data: T, from: number, to: number, insert: string): T {
   const old = data.characters ?? ''
@@ -63,7 +66,10 @@ export function replaceText<T extends StyledText>(data: T, from: number, to: num
   return next
 }
 
-/** A whole new text in the first character's style; its paragraphs take the settings of the old ones in their places. */
+/**
+ * Replaces the whole text. All characters get the style of the first one, and each paragraph the settings of the old
+ * paragraph at its position.
+ */
 export function renewText<T extends StyledText>(data: T, characters: string): T {
   const first = data.characterStyleIDs?.[0] ?? 0
   const ids = first === 0 ? [] : Array.from({ length: characters.length }, () => first)
@@ -72,7 +78,9 @@ export function renewText<T extends StyledText>(data: T, characters: string): T 
   return fitted(next)
 }
 
-/** Cuts lists that are longer than the text they describe, and gives every paragraph its settings. */
+/**
+ * Shortens lists that are longer than the text which they describe, and gives settings to paragraphs that lack them.
+ */
 export function fitted<T extends StyledText>(data: T): T {
   const characters = data.characters ?? ''
   const { characterStyleIDs: ids, lines } = data
@@ -84,21 +92,21 @@ export function fitted<T extends StyledText>(data: T): T {
   return next
 }
 
-/** Replaces what differs between the old characters and the new ones. */
+/** Changes a text to these characters by replacing only the part that differs. */
 export function setCharacters<T extends StyledText>(data: T, characters: string): T {
   const old = data.characters ?? ''
   const { from, to, end } = difference(old, characters)
   return replaceText(data, from, to, characters.slice(from, end))
 }
 
-/** The changed middle of two texts: [from, to) of the old one became [from, end) of the new one. */
+/** Returns the part in which two texts differ: [from, to) in the old text became [from, end) in the new one. */
 export function difference(old: string, now: string): { from: number; to: number; end: number } {
   const most = Math.min(old.length, now.length)
   let from = 0
   while (from + STRIDE <= most && old.slice(from, from + STRIDE) === now.slice(from, from + STRIDE))
     from += STRIDE
   while (from < most && old[from] === now[from]) from++
-  // Never through the middle of a pair
+  // never split a surrogate pair
   if (from > 0 && isHigh(old.charCodeAt(from - 1))) from--
   let tail = 0
   const last = (text: string) => text.slice(text.length - tail - STRIDE, text.length - tail)
@@ -108,7 +116,7 @@ export function difference(old: string, now: string): { from: number; to: number
   return { from, to: old.length - tail, end: now.length - tail }
 }
 
-/** Long texts are compared in pieces, which is many times quicker than letter by letter. */
+/** How many characters are compared at a time. This is many times faster than comparing them one by one. */
 const STRIDE = 512
 
 export const isHigh = (unit: number) => unit >= 0xd800 && unit < 0xdc00
@@ -120,7 +128,7 @@ export const countParagraphs = (characters: string): number => {
   return count
 }
 
-/** One entry a paragraph: missing ones copy the last. */
+/** Returns one entry for each paragraph. Missing ones are copied from the last. */
 export function fitLines<L extends Line>(lines: readonly L[], count: number): L[] {
   const last = lines[lines.length - 1]
   return Array.from({ length: count }, (_, i) => lines[i] ?? continued(last))
@@ -139,7 +147,7 @@ function replaceLines<L extends Line>(
   const all = fitLines(lines, countParagraphs(old))
   const first = countParagraphs(old.slice(0, from)) - 1
   const last = first + countParagraphs(old.slice(from, to)) - 1
-  // A whole paragraph taken away with its line feed leaves the next one its own settings
+  // if a whole paragraph is deleted with its line feed, the next one keeps its own settings
   const emptied = !insert && last > first && (from === 0 || old[from - 1] === '\n')
   const kept = emptied ? all[last] : all[first]
   const added = countParagraphs(insert) - 1
@@ -153,8 +161,8 @@ function usedEntries<E extends Entry>(table: readonly E[], ids: readonly number[
 }
 
 /**
- * Writes style fields on a range. An entry with the same fields is shared, values that equal the layer's own go,
- * and so do entries that nothing uses. `undefined` takes a field away.
+ * Sets style properties for a range of characters. `undefined` removes a property. Equal styles share an entry, and
+ * values equal to the layer's own as well as unused entries are removed.
  */
 export function styleRange<E extends Entry, T extends StyledText<E>>(
   data: T,
@@ -166,7 +174,10 @@ export function styleRange<E extends Entry, T extends StyledText<E>>(
   return styleLetters<E, T>(data, layer, from, to, () => fields)
 }
 
-/** The same, with fields for each letter. What is the same object for several is worked out once. */
+/**
+ * Does the same as `styleRange`, but with separate properties for each character. If `fieldsAt` returns the same object
+ * for several characters, it is processed only once.
+ */
 export function styleLetters<E extends Entry, T extends StyledText<E>>(
   data: T,
   layer: Readonly<Record<string, unknown>>,
@@ -197,7 +208,10 @@ export function styleLetters<E extends Entry, T extends StyledText<E>>(
   }
 }
 
-/** The id of the entry with just these fields, made when there is none; 0 when they say nothing new. */
+/**
+ * Returns the id of the style with exactly these properties, and creates it if necessary. Returns 0 if all of them
+ * equal the layer's own.
+ */
 function entryFor(
   table: (Entry & Record<string, unknown>)[],
   layer: Readonly<Record<string, unknown>>,
@@ -224,7 +238,7 @@ function same(a: unknown, b: unknown): boolean {
   )
 }
 
-/** Drops fields from every run, since the layer itself has them now. */
+/** Removes properties from all styles in a text, since the layer itself has them now. */
 export function withoutFields<E extends Entry, T extends StyledText<E>>(
   data: T,
   fields: readonly string[],

@@ -1,5 +1,5 @@
 import { isObject } from '../json.ts'
-/** What writers and readers of design-token files agree on beyond the common standard. */
+/** Names and rules for design token files that go beyond the common standard. Both writing and reading use them. */
 
 export const ID = 'com.vuzir.variableId'
 export const SCOPES = 'com.vuzir.scopes'
@@ -10,23 +10,27 @@ export const MODE_NAME = 'com.vuzir.modeName'
 
 export const FIRST_MODE = 'Mode 1'
 
-/** A group's own token: beside "primary/hover" there may be a "primary". */
+/** The name of a group's own token, which is needed if there is both "primary" and "primary/hover". */
 export const ROOT = '$root'
 
-/** Ids of this document as other files carry them. */
+/** Returns the id of a variable in the form that token files contain. */
 export const vuzirVariableId = (id: string) => `variable:${id}`
+/** Returns the id of a collection in the form that token files contain. */
 export const vuzirCollectionId = (id: string) => `collection:${id}`
-/** Null for ids of another form. */
+/**
+ * Returns the document's id of a variable or collection from its form in token files. Null if the text has another
+ * form.
+ */
 export const localIdOf = (text: string): string | null =>
   /^(?:variable|collection):(\d+:\d+)$/.exec(text)?.[1] ?? null
 
-/** A name's groups and leaf, without blanks and empty parts. */
+/** Splits a variable's name into its groups and its last part, without empty parts and surrounding spaces. */
 export const segmentsOf = (name: string): string[] =>
   name
     .split('/')
     .map((part) => part.trim())
     .filter(Boolean)
 
-/** A member of outside JSON, never what every object inherits. */
+/** Returns a property of an object that comes from outside. Inherited properties such as `constructor` are ignored. */
 export const member = (object: unknown, key: string): unknown =>
   isObject(object) && Object.hasOwn(object, key) ? object[key] : undefined

@@ -5,13 +5,13 @@ import { cleanName } from '../variables/names.ts'
 import type { Literal, VarType } from '../variables/values.ts'
 import { ALIAS, KIND, MODE_NAME, member, ROOT, SCOPES } from './form.ts'
 
-/** Reads design-token files, from here and from elsewhere. What can't be understood is left out and named. */
+/** Reads design token files, also those of other programs. Tokens that can't be read are left out and listed. */
 
 export type TokenValue =
   | { kind: 'literal'; value: Literal }
-  /** Another token of the same file, by its name. */
+  /** A reference to another token in the same file, by its name. */
   | { kind: 'reference'; name: string }
-  /** A variable that the file doesn't hold. */
+  /** A reference to a variable that the file doesn't contain. */
   | { kind: 'alias'; target: AliasData; fallback: Literal | null }
 
 export interface AliasData {
@@ -24,24 +24,24 @@ export interface AliasData {
 type TokenType = Extract<VarType, 'COLOR' | 'FLOAT' | 'BOOLEAN' | 'STRING'>
 
 export interface ParsedToken {
-  /** With its groups, as variables are named. */
+  /** The name including its groups, in the form of a variable's name. */
   name: string
   type: TokenType
   value: TokenValue
-  /** Where a variable made from it is offered; null when the file doesn't say. */
+  /** The properties for which a variable created from the token is offered. Null if the file doesn't say. */
   scopes: readonly string[] | null
 }
 
 export interface ParsedTokenFile {
   modeName: string | null
   tokens: ParsedToken[]
-  /** The names of tokens whose type or value isn't understood. */
+  /** The names of tokens whose type or value isn't supported. */
   unread: string[]
 }
 
 const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
-/** Throws for a text that is no such file. */
+/** Parses a design token file. Throws an error if the text isn't one. */
 export function parseTokens(text: string): ParsedTokenFile {
   const root: unknown = JSON.parse(text)
   if (!isObject(root)) throw new Error("The file isn't a design tokens JSON object")
@@ -137,7 +137,10 @@ function literalOf(type: TokenType, named: string, json: unknown): Literal | nul
   }
 }
 
-/** Lengths are in px and durations in s; a plain number may have either unit. */
+/**
+ * Reads a number. Lengths must be in pixels and durations in seconds, while plain numbers may have either unit. Returns
+ * null for other units.
+ */
 function amountOf(named: string, json: unknown): number | null {
   if (typeof json === 'number') return json
   const fits = (unit: unknown) =>
@@ -172,7 +175,7 @@ export function parseColor(value: unknown): Color | null {
   return hex && { ...hex, a }
 }
 
-/** A colour as people type it: "#fff", "a1b2c3 50%". */
+/** Parses a colour that a user typed, such as "#fff" or "a1b2c3 50%". */
 export function parseColorText(text: string, alpha = 1): Color | null {
   const [, digits, percent] = /^\s*#?([0-9a-f]{3}|[0-9a-f]{6})(?:\s*(\d{1,3})\s*%)?\s*$/i.exec(text) ?? []
   const color = digits && hexDigitsToRgba(digits)

@@ -39,7 +39,7 @@ const written = (...variables: ReturnType<typeof variable>[]) =>
     () => null,
   )
 
-test('names become groups, and what is in the way of another or means something to the format stays apart', () => {
+test('converts names to groups, handles names that are also groups, and omits reserved ones', () => {
   const { text, left } = written(
     variable('2:1', 'blue/100', 'FLOAT', 1),
     variable('2:2', 'blue/50', 'FLOAT', 2),
@@ -77,7 +77,7 @@ test('names become groups, and what is in the way of another or means something 
   expect(unread).toEqual(['wait'])
 })
 
-test('values of other programs are read where they are certain', () => {
+test('reads values of other programs if their meaning is certain', () => {
   const read = ($type: string, $value: unknown) =>
     parseTokens(JSON.stringify({ $type, token: { $value } })).tokens[0]?.value
   const literal = (value: unknown) => ({ kind: 'literal', value })
@@ -104,7 +104,7 @@ test('values of other programs are read where they are certain', () => {
   for (const text of ['', '[]', '3', 'null']) expect(() => parseTokens(text)).toThrow()
 })
 
-test('colours are read from files and from what people type', () => {
+test('reads colours from files and from typed text', () => {
   const red = (a: number) => ({ r: 1, g: 0, b: 0, a })
   expect(parseColor('#f008')).toEqual(red(0x88 / 255))
   expect(parseColor('#12345')).toBeNull()

@@ -16,7 +16,7 @@ import {
   vuzirVariableId,
 } from './form.ts'
 
-/** Writes a collection's variables as design-token files, one for each mode. */
+/** Writes the variables of a collection as design token files, one for each mode. */
 
 const TYPES: Readonly<Record<VarType, string>> = {
   COLOR: 'color',
@@ -53,10 +53,16 @@ function literalJson(type: VarType, value: Literal): unknown {
   }
 }
 
-/** Members are named by people: without what every object inherits, "__proto__" is a name like any other. */
+/**
+ * Returns an object without a prototype. Users choose the names of its properties, and in other objects "__proto__" has
+ * a special meaning.
+ */
 const bare = (): Record<string, unknown> => Object.create(null)
 
-/** Names with "$" belong to the format: one of them would turn the group around it into something else. */
+/**
+ * Whether a name contains a part that begins with "$". The format reserves such names, so programs would misread the
+ * group that contains it.
+ */
 const isReserved = (path: readonly string[]) => path.some((part) => part.startsWith('$'))
 
 const variablePath = (name: string): string[] => {
@@ -64,7 +70,10 @@ const variablePath = (name: string): string[] => {
   return path.length ? path : [name]
 }
 
-/** Where each variable's token stands. One whose name is also a group's stands in that group. */
+/**
+ * Returns a function that gives the position of a variable's token in the file. If a group has the same name as the
+ * variable, the token is inside that group.
+ */
 function tokenPaths(variables: readonly VariableRecord[]): (name: string) => string[] {
   const groups = new Set<string>()
   for (const { name } of variables) {
@@ -88,11 +97,14 @@ type AnyLookup = Lookup<VariableRecord, CollectionRecord>
 
 export interface TokenFile {
   text: string
-  /** The names of variables that no token file can hold. */
+  /** The names of variables that a token file can't contain. */
   left: string[]
 }
 
-/** One mode of a collection, or of one that extends it. `resolve` answers what a variable is worth in a mode. */
+/**
+ * Writes one mode of a collection, which may extend another collection. `resolve` returns the value of a variable in a
+ * mode.
+ */
 export function exportMode(
   collection: CollectionRecord,
   variables: readonly VariableRecord[],

@@ -1,6 +1,6 @@
 import type { VariableField } from '../schema/index.ts'
 
-/** What of a layer can follow a variable, by the names of its properties. */
+/** The properties of a layer that can be bound to variables, with the name under which bindings store each. */
 export const BINDABLE = {
   width: 'WIDTH',
   height: 'HEIGHT',

@@ -1,21 +1,27 @@
 import type { Expression, VariableData } from '../schema/index.ts'
 import { fromData, idText, type Literal } from './values.ts'
 
-/** Where the names in an expression get their values: a layer's place, or a running prototype. */
+/**
+ * Provides the values of the names in an expression. They depend on the layer that uses it, or on the state of a
+ * running prototype.
+ */
 export interface Environment {
   variable(id: string, mode?: string): Literal | null
-  /** The document's own copy of what a library calls by this key. */
+  /** Returns the id of the document's copy of a library variable, by the variable's key. */
   copyOf?(key: string): string | null
-  /** A component property's value, as it is shown at that place. */
+  /** Returns the value of a component property in the instance that contains the layer. */
   property?(id: string): unknown
 }
 
-/** Deeper nesting counts as broken. */
+/** How deeply expressions can be nested. Deeper ones count as invalid. */
 export const MAX_DEPTH = 64
-/** Longer texts come of a prototype that joins one to itself over and over, and would fill the memory. */
+/**
+ * The maximum length of a computed text. A prototype that repeatedly joins a text to itself would otherwise fill the
+ * memory.
+ */
 const MAX_TEXT = 100_000
 
-/** What data is worth at a place; null for whatever can't be had. Never throws. */
+/** Computes a value. Returns null if it is invalid or unavailable, and never throws an error. */
 export function evaluate(data: VariableData | undefined, at: Environment, depth = 0): unknown {
   if (!data?.value || depth > MAX_DEPTH) return null
   const { alias, expressionValue, propRefValue, fontStyleValue, textDataValue, symbolIdValue } = data.value
@@ -32,7 +38,7 @@ export function evaluate(data: VariableData | undefined, at: Environment, depth 
 const aliasId = (alias: { guid?: unknown; assetRef?: { key?: string } }, at: Environment): string | null =>
   idText(alias.guid) ?? (alias.assetRef?.key ? (at.copyOf?.(alias.assetRef.key) ?? null) : null)
 
-/** Whether a value counts as true: what a visibility or a condition bound to it shows. */
+/** Whether a value counts as true, for example in a condition or for a layer's visibility. */
 export function isTruthy(value: unknown): boolean {
   return value !== null && value !== undefined && value !== 0 && value !== '' && value !== false
 }
@@ -115,7 +121,7 @@ function joined(values: readonly unknown[]): string | null {
   return texts.reduce((sum, { length }) => sum + length, 0) > MAX_TEXT ? null : texts.join('')
 }
 
-/** Numbers in texts: at most two decimals. */
+/** Converts a value to text. Numbers are rounded to two decimals. */
 export function text(value: unknown): string {
   if (typeof value === 'number') return String(Math.round(value * 100) / 100)
   return typeof value === 'string' || typeof value === 'boolean' ? String(value) : ''

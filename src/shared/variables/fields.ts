@@ -3,10 +3,10 @@ import { SCOPE_OPTIONS } from './scopes.ts'
 import type { VarType } from './values.ts'
 
 export interface BindSpec {
-  /** The type offered first. */
+  /** The type of the variables that are offered first. */
   type: VarType
   also?: VarType
-  /** What a variable's scopes must allow; null: any. */
+  /** The scope that a variable needs to be offered here. Null if all variables are offered. */
   scope: VariableScope | null
   label: string
 }
@@ -18,7 +18,10 @@ const spec = (type: VarType, scope: VariableScope | null, label: string, also?: 
   label,
 })
 
-/** The layer fields that variables can be bound to from a panel. Colours bind through their paints and effects. */
+/**
+ * The properties of layers that can be bound to variables in a panel. Colours aren't included, since they are bound in
+ * fills, strokes and effects.
+ */
 export const BIND_TYPE: Readonly<Partial<Record<VariableField, BindSpec>>> = {
   CORNER_RADIUS: spec('FLOAT', 'CORNER_RADIUS', 'Corner radius'),
   RECTANGLE_TOP_LEFT_CORNER_RADIUS: spec('FLOAT', 'CORNER_RADIUS', 'Top left corner radius'),
@@ -60,7 +63,7 @@ export const BIND_TYPE: Readonly<Partial<Record<VariableField, BindSpec>>> = {
   POLYGON_COUNT: spec('FLOAT', null, 'Count'),
 }
 
-/** Which record fields a bound field decides. */
+/** The fields of a layer's record that each bindable property sets. */
 export const FIELDS_OF: Readonly<Partial<Record<VariableField, readonly (keyof NodeChange)[]>>> = {
   CORNER_RADIUS: [
     'cornerRadius',
@@ -117,11 +120,11 @@ export const FIELDS_OF: Readonly<Partial<Record<VariableField, readonly (keyof N
   OVERRIDDEN_SYMBOL_ID: ['overriddenSymbolID', 'symbolData'],
 }
 
-/** Whether a variable of these scopes may be offered for a field that asks for `scope`. */
+/** Whether a variable with these scopes can be offered for a property that requires `scope`. */
 export function scopeAllows(scopes: readonly string[] | null, scope: string | null): boolean {
   if (scope === null || scopes === null || scopes.includes('ALL_SCOPES') || scopes.includes(scope))
     return true
-  // a scope covers those below it
+  // a scope includes the narrower ones below it
   return SCOPE_OPTIONS.COLOR.some(
     (wide) => scopes.includes(wide.scope) && wide.children?.some((narrow) => narrow.scope === scope),
   )
@@ -130,7 +133,7 @@ export function scopeAllows(scopes: readonly string[] | null, scope: string | nu
 type Fields = Partial<NodeChange>
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 
-/** A number into one field, held at its least value. */
+/** Properties that set a single number, with the record's field and the smallest value allowed. */
 const AMOUNTS: Readonly<Partial<Record<VariableField, [field: keyof NodeChange, least: number]>>> = {
   STACK_SPACING: ['stackSpacing', Number.NEGATIVE_INFINITY],
   STACK_COUNTER_SPACING: ['stackCounterSpacing', Number.NEGATIVE_INFINITY],
@@ -150,7 +153,7 @@ const AMOUNTS: Readonly<Partial<Record<VariableField, [field: keyof NodeChange, 
   PARAGRAPH_INDENT: ['paragraphIndent', Number.NEGATIVE_INFINITY],
 }
 
-/** The record fields that a bound value gives, null when it doesn't fit. */
+/** Returns the record fields for the value of a bound variable, or null if the value has the wrong type. */
 export function resolvedFields(field: string, value: unknown, node: Fields): Fields | null {
   const amount = AMOUNTS[field as VariableField]
   if (amount) return isNumber(value) ? { [amount[0]]: Math.max(amount[1], value) } : null
@@ -219,7 +222,7 @@ const FREE = new Set([
   'ROTATION',
 ])
 
-/** What a panel says about a bound number that the field can't show, in English. */
+/** Returns a warning, in English, if a bound number is outside the range that the property can show. Otherwise null. */
 export function bindingWarning(field: string, value: unknown, node: Fields): string | null {
   if (!isNumber(value)) return null
   if (field === 'OPACITY') {
@@ -239,7 +242,10 @@ export function bindingWarning(field: string, value: unknown, node: Fields): str
   return value < 0 && !FREE.has(field) ? "Can't be negative" : null
 }
 
-/** Items that are spread over the room have no gap of their own: binding one packs them first. */
+/**
+ * Returns the changes that are needed before a gap can be bound to a variable. Frames that distribute their children
+ * over the available space have no fixed gap, so their alignment is changed.
+ */
 export function gapUnpacking<I>(
   nodes: readonly (Pick<Fields, 'stackPrimaryAlignItems' | 'stackCounterAlignContent'> & { guid?: I })[],
   bound: readonly string[],

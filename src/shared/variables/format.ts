@@ -3,10 +3,10 @@ import { EASING_LABELS, easingNumbers, isEasing } from '../motion/easing.ts'
 import type { Color } from '../schema/index.ts'
 import type { VarType } from './values.ts'
 
-/** Half goes up, also below zero. */
+/** Rounds a number. Halves are always rounded up, also in negative numbers. */
 const rounded = (value: number, digits = 0) => Math.floor(value * 10 ** digits + 0.5) / 10 ** digits
 
-/** A value as lists and fields show it. */
+/** Returns a variable's value as text for lists and input fields. */
 export function formatLiteral(type: VarType, value: unknown): string {
   if (value === null || value === undefined) return ''
   switch (type) {

@@ -1,19 +1,19 @@
-/** Names are paths: groups and leaf joined by "/". Groups are stored nowhere else. */
+/** Variable names are paths, whose groups and last part are separated by "/". Groups aren't stored anywhere else. */
 
 export function splitName(name: string): { group: string; leaf: string } {
   const at = name.lastIndexOf('/')
   return { group: at < 0 ? '' : name.slice(0, at), leaf: name.slice(at + 1) }
 }
 
-/** Lists draw each group inside the one around it, so what lies deeper than this counts to the last. */
+/** How many levels of groups are shown in lists. Variables in deeper groups are shown in the last level. */
 const MOST_LEVELS = 50
 
-/** The group under which lists show a name. */
+/** Returns the group under which lists show a variable. */
 export const listedGroup = (name: string) => splitName(name).group.split('/', MOST_LEVELS).join('/')
 
 export const inGroup = (group: string, leaf: string) => (group ? `${group}/${leaf}` : leaf)
 
-/** Without empty parts; an empty answer means that nothing usable was left. */
+/** Removes empty parts and surrounding spaces from a name. Returns an empty text if nothing is left. */
 export function cleanName(name: string): string {
   return name
     .split('/')
@@ -22,7 +22,7 @@ export function cleanName(name: string): string {
     .join('/')
 }
 
-/** `base`, or `base` with the number after the highest that is taken. */
+/** Returns `base` if this name is free. Otherwise adds the number after the highest that is used. */
 export function nextName(base: string, taken: Iterable<string>): string {
   const names = new Set(taken)
   if (!names.has(base)) return base
@@ -35,15 +35,15 @@ export function nextName(base: string, taken: Iterable<string>): string {
   return `${base} ${highest + 1}`
 }
 
-/** Copies count on from the name they were made from. */
+/** Removes the number at the end of a name, so that copies continue the numbering of the original. */
 export const stripNumber = (name: string) => name.replace(/ \d+$/, '')
 
 export interface NameGroup {
-  /** The whole path. */
+  /** The full path of the group. */
   path: string
-  /** Its last part. */
+  /** The last part of the group's path. */
   name: string
-  /** Names inside it, at any depth. */
+  /** The number of variables in the group, including those in nested groups. */
   count: number
   children: NameGroup[]
 }
@@ -64,7 +64,7 @@ export function groupTree(names: Iterable<string>): NameGroup[] {
   return top
 }
 
-/** As the variables table lists them: a group's own variables first, then the groups in it. */
+/** Sorts variables as the table shows them: first those directly in a group, then its nested groups. */
 export function tableOrder<V extends { name: string }>(
   variables: readonly V[],
   pathOf = ({ name }: V) => listedGroup(name),
@@ -89,7 +89,7 @@ export function tableOrder<V extends { name: string }>(
   return listed(groups.get('')!)
 }
 
-/** The name with its group `from` replaced; null when it doesn't lie in it. */
+/** Returns a variable's name after its group `from` was renamed to `to`. Null if the variable isn't in that group. */
 export function renameGroupIn(name: string, from: string, to: string): string | null {
   return name.startsWith(`${from}/`) ? inGroup(to, name.slice(from.length + 1)) : null
 }

@@ -1,11 +1,11 @@
 /**
- * Order keys as fractions: each character is a digit after the point, the space being 0. They sort by plain
- * comparison among the keys that documents already hold.
+ * Sort keys work like fractions: each character is a digit after the decimal point, and a space is 0. They can be
+ * compared as texts, also with the keys that documents already contain.
  */
 const LOW = 32
 const BASE = 95
 
-/** The mean of two keys; null stands for the end of the range. */
+/** Returns a key in the middle between two others. `b` is null at the end of the list. */
 export function positionBetween(a: string, b: string | null): string {
   const n = Math.max(a.length, b?.length ?? 0) + 1
   const digits = new Array<number>(n).fill(0)
@@ -29,6 +29,6 @@ export function positionBetween(a: string, b: string | null): string {
 const digitOf = (key: string, i: number) =>
   i < key.length ? Math.min(BASE - 1, Math.max(0, key.charCodeAt(i) - LOW)) : 0
 
-/** Ascending; equal keys keep their order. */
+/** Compares items by their sort keys. Items with the same key keep their order. */
 export const byPosition = (a: { sortPosition: string }, b: { sortPosition: string }) =>
   a.sortPosition < b.sortPosition ? -1 : a.sortPosition > b.sortPosition ? 1 : 0

@@ -16,7 +16,10 @@ import {
   type VariableValue,
 } from './values.ts'
 
-/** Collections, variables and bindings as readers want them, from records of either form. */
+/**
+ * Reads variable collections, variables and bindings. Records can have the form in which they are stored, or that in
+ * which pages read them.
+ */
 
 export interface CollectionRecord<N = unknown> extends CollectionLike {
   id: string
@@ -25,7 +28,7 @@ export interface CollectionRecord<N = unknown> extends CollectionLike {
   parentCollection?: CollectionRecord<N>
   overrides: Map<string, Map<string, VariableValue>>
   sortPosition: string
-  /** Not offered for publishing. */
+  /** Whether the collection is excluded from publishing. */
   hidden: boolean
   node: N
 }
@@ -33,7 +36,7 @@ export interface CollectionRecord<N = unknown> extends CollectionLike {
 export interface VariableRecord<N = unknown> extends VariableLike {
   name: string
   values: Map<string, VariableValue>
-  /** null: every scope. */
+  /** The properties for which the variable is offered. Null means all. */
   scopes: readonly string[] | null
   description: string
   codeSyntax: readonly { platform?: string; value?: string }[]
@@ -63,15 +66,15 @@ interface VariableNode extends AnyNode {
 export const isHiddenName = (name: string) => name.startsWith('_') || name.startsWith('.')
 
 /**
- * A collection's modes in order. People who add or bring back modes at the same moment can give two of them one place:
- * then the ids decide, for everybody alike, since the first mode is the default.
+ * Sorts the modes of a collection. If two people add modes at the same moment, these can have the same position. They
+ * are then sorted by id, so that everybody has the same first mode, which is the default.
  */
 export const orderedModes = (stored: readonly VariableSetMode[] = []): VariableSetMode[] =>
   [...stored].sort((a, b) => {
     const [left, right] = [a.sortPosition ?? '', b.sortPosition ?? '']
     if (left !== right) return left < right ? -1 : 1
     const [one, other] = [idText(a.id) ?? '', idText(b.id) ?? '']
-    // without places they stand in their order already
+    // modes without positions are already in order
     return !left || one === other ? 0 : one < other ? -1 : 1
   })
 
@@ -101,7 +104,7 @@ export function readCollection<N extends CollectionNode>(node: N): CollectionRec
   }
 }
 
-/** Mode id to value; what can't be read is left out. */
+/** Returns a variable's values by mode id. Invalid values are left out. */
 export function readValues(stored: { entries?: readonly unknown[] } | undefined): Map<string, VariableValue> {
   const values = new Map<string, VariableValue>()
   for (const entry of (stored?.entries ?? []) as NonNullable<VariableDataValues['entries']>) {
@@ -139,7 +142,10 @@ interface Bound {
 const bindingsOf = (node: Bound) =>
   (node.parameterConsumptionMap?.entries ?? []) as readonly VariableDataMapEntry[]
 
-/** The variable behind a binding; null for properties and for real expressions. */
+/**
+ * Returns the id of the variable in a binding. Null if the layer is bound to a component property or an expression
+ * instead.
+ */
 export function boundVariable(data: VariableData | undefined): string | null {
   const { alias, expressionValue, fontStyleValue } = data?.value ?? {}
   if (alias) return idText(alias.guid)
@@ -151,7 +157,7 @@ export function boundVariable(data: VariableData | undefined): string | null {
   )
 }
 
-/** Bound field to variable id. */
+/** Returns the ids of the variables that a layer is bound to, by property. */
 export function variableBindings(node: Bound): Map<string, string> {
   const found = new Map<string, string>()
   for (const { variableField, variableData } of bindingsOf(node)) {
@@ -161,7 +167,10 @@ export function variableBindings(node: Bound): Map<string, string> {
   return found
 }
 
-/** A visibility takes any value that counts as true. */
+/**
+ * Returns the data of a binding. A layer's visibility can be bound to a variable of any type, so the value is converted
+ * to true or false.
+ */
 function bindingData(field: string, variable: { id: string; type: string }): VariableData {
   const alias = aliasData(variable.type, variable.id)
   if (field !== 'VISIBLE') return alias
@@ -172,7 +181,7 @@ function bindingData(field: string, variable: { id: string; type: string }): Var
   }
 }
 
-/** A layer's bindings with that of one field replaced; null unbinds it. */
+/** Returns a layer's bindings after binding one property to another variable. Null removes the binding. */
 export function withVariableBinding(
   node: Bound,
   field: string,
@@ -187,11 +196,11 @@ export function withVariableBinding(
   return { entries }
 }
 
-/** The colour variable of a paint or an effect. */
+/** Returns the id of the variable that sets the colour of a paint or an effect. */
 export const paintVariable = (paint: { colorVar?: unknown } | undefined): string | null =>
   boundVariable(paint?.colorVar as VariableData | undefined)
 
-// ---------------------------------------------------------------- modes that layers choose
+// ---------------------------------------------------------------- variable modes that users choose for layers
 
 interface Choosing {
   variableModeBySetMap?: { entries?: readonly unknown[] }
@@ -199,7 +208,7 @@ interface Choosing {
 const choicesOf = (node: Choosing) =>
   (node.variableModeBySetMap?.entries ?? []) as readonly VariableModeBySetMapEntry[]
 
-/** A choice made for an extension stands under the extension. */
+/** Returns the collection for which a mode was chosen. If that collection extends another one, the entry names both. */
 const chosenCollection = (entry: VariableModeBySetMapEntry): string | null =>
   idText(entry.variableSetExtensionID?.guid) ?? idText(entry.variableSetID?.guid)
 
@@ -213,8 +222,8 @@ export function explicitModes(node: Choosing): Map<string, string> {
 }
 
 /**
- * The layer's choices with that of one collection set, or taken away for null. `base`: what an extension extends; of
- * those two the later choice counts.
+ * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `base` is the collection
+ * that this one extends: only the latest choice for either of them is kept.
  */
 export function withExplicitMode(
   node: Choosing,

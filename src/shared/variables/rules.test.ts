@@ -9,23 +9,23 @@ import { orderedModes } from './records.ts'
 import { toggleScope } from './scopes.ts'
 import { aliasMakesCycle, type Lookup, resolveVariable, toData, type VariableValue } from './values.ts'
 
-test('new names count on from the highest number taken', () => {
+test('numbers new names after the highest number in use', () => {
   expect(nextName('Collection', [])).toBe('Collection')
   expect(nextName('Collection', ['Collection'])).toBe('Collection 2')
   expect(nextName('Collection', ['Collection', 'Collection 7', 'Collection 9b'])).toBe('Collection 8')
 })
 
-test('groups are read out of names, and tables list a group’s own variables first', () => {
+test('derives groups from names, and lists a group’s own variables first', () => {
   expect(groupTree(['a/b/x', 'a/y', 'z'])).toEqual([
     { path: 'a', name: 'a', count: 2, children: [{ path: 'a/b', name: 'b', count: 1, children: [] }] },
   ])
   const listed = tableOrder(['b/1', 'a', 'b/c/2', 'b/3'].map((name) => ({ name })))
   expect(listed.map(({ name }) => name)).toEqual(['a', 'b/1', 'b/3', 'b/c/2'])
-  // a file from elsewhere may nest them without end
+  // a file from elsewhere may contain any number of nested groups
   expect(tableOrder([{ name: 'a/'.repeat(20_000) }, { name: 'b' }])).toHaveLength(2)
 })
 
-test('there is always room between two order keys', () => {
+test('there is always another key between two sort keys', () => {
   let [low, high]: [string, string | null] = ['', null]
   for (let i = 0; i < 200; i++) {
     const key = positionBetween(low, high)
@@ -35,7 +35,7 @@ test('there is always room between two order keys', () => {
   }
 })
 
-test('modes that two people put in one place stand in one order for everybody', () => {
+test('modes with the same position have the same order for everybody', () => {
   const mode = (localID: number, sortPosition?: string) => ({ id: { sessionID: 1, localID }, sortPosition })
   const order = (...modes: ReturnType<typeof mode>[]) => orderedModes(modes).map(({ id }) => id!.localID)
   expect(order(mode(2, '!'), mode(3, '"'), mode(1, '!'))).toEqual([1, 2, 3])
@@ -43,7 +43,7 @@ test('modes that two people put in one place stand in one order for everybody', 
   expect(order(mode(2), mode(1))).toEqual([2, 1])
 })
 
-test('boxes of the scope list keep a group and its parts in step', () => {
+test('checkboxes for scopes keep a group and its parts consistent', () => {
   const all = ['FILL_COLOR', 'STROKE_COLOR', 'EFFECT_COLOR']
   expect(toggleScope('COLOR', all.slice(0, 2), 'EFFECT_COLOR', true)).toEqual(['ALL_SCOPES'])
   expect(toggleScope('COLOR', null, 'ALL_SCOPES', false)).toEqual([])
@@ -58,7 +58,7 @@ test('boxes of the scope list keep a group and its parts in step', () => {
   expect(scopeAllows(['TEXT_FILL_COLOR'], 'FILL_COLOR')).toBe(false)
 })
 
-test('values become fields only where they fit', () => {
+test('sets fields only from values of the right type', () => {
   expect(resolvedFields('TEXT_DATA', 5, {})).toBe(null)
   expect(resolvedFields('TEXT_DATA', '', {})).toEqual({ textData: { characters: '' } })
   expect(resolvedFields('FONT_FAMILY', '', {})).toBe(null)
@@ -71,7 +71,7 @@ test('values become fields only where they fit', () => {
   expect(formatLiteral('COLOR', { r: 1, g: 0.5, b: 0, a: 0.996 })).toBe('FF8000')
 })
 
-test('aliases are followed to their end, and never in a circle', () => {
+test('follows aliases to their value, and stops at cycles', () => {
   const aliases: Record<string, VariableValue> = {
     a: { kind: 'alias', id: 'b' },
     b: { kind: 'alias', id: 'c' },
@@ -98,14 +98,14 @@ function lookupOf(values: Record<string, VariableValue>): Lookup {
   }
 }
 
-test('a variable that is named by its library’s key is the document’s own copy', () => {
+test('finds the document’s copy of a variable by its key in the library', () => {
   const alias = { dataType: 'ALIAS', value: { alias: { assetRef: { key: 'count' } } } } as const
   const variable = (id: string) => (id === '1:2' ? 3 : null)
   expect(evaluate(alias, { variable, copyOf: (key) => (key === 'count' ? '1:2' : null) })).toBe(3)
   expect(evaluate(alias, { variable })).toBeNull()
 })
 
-test('long sums take no longer than they are, and texts that grow without end stop', () => {
+test('evaluates long sums in linear time, and limits the length of texts', () => {
   let asked = 0
   const at = { variable: () => (asked++, 1) }
   const alias: VariableData = { dataType: 'ALIAS', value: { alias: { guid: { sessionID: 1, localID: 2 } } } }

@@ -5,12 +5,15 @@ export interface ScopeOption {
   scope: VariableScope
   label: string
   sublabel?: string
-  /** A heading above it. */
+  /** A heading above the option. */
   section?: string
   children?: readonly { scope: VariableScope; label: string }[]
 }
 
-/** Where a variable can be offered. Positions and rotation are in no option: only variables shown everywhere bind there. */
+/**
+ * The properties for which variables of each type can be offered. Position and rotation aren't listed: only variables
+ * that are offered everywhere can be bound to them.
+ */
 export const SCOPE_OPTIONS: Readonly<Record<VarType, readonly ScopeOption[]>> = {
   COLOR: [
     {
@@ -57,7 +60,10 @@ const KNOWN = new Set<string>([
 ])
 export const isScope = (name: string): name is VariableScope => KNOWN.has(name)
 
-/** The scopes after one box of the list was turned on or off; null and "ALL_SCOPES" both mean every one. */
+/**
+ * Returns a variable's scopes after the user has changed one checkbox. Null and "ALL_SCOPES" both mean that all are
+ * selected.
+ */
 export function toggleScope(
   type: VarType,
   scopes: readonly string[] | null,

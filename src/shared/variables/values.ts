@@ -15,13 +15,13 @@ export type VariableValue = { kind: 'alias'; id: string } | { kind: 'literal'; v
 
 const DEFAULT_EASING_VALUE: Easing = Object.freeze({ type: 'EASE_OUT' })
 const DEFAULT_TIMING_MS = 300
-/** Longer chains of aliases count as broken. */
+/** How many aliases can follow each other. Longer chains count as invalid. */
 export const MAX_ALIAS_DEPTH = 32
-/** How many collections may extend one another. */
+/** How many collections can extend each other in a row. */
 export const MAX_EXTENSIONS = 16
 export const LIMITS = { modes: 50, modeName: 64, variables: 5000 } as const
 
-/** What a new variable of a type is called. */
+/** The names for new variables of each type. */
 export const VAR_TYPE_LABEL: Readonly<Record<VarType, string>> = {
   COLOR: 'Color',
   FLOAT: 'Number',
@@ -31,10 +31,11 @@ export const VAR_TYPE_LABEL: Readonly<Record<VarType, string>> = {
   TIMING: 'Duration',
 }
 
-/** Records come with ids as text in pages and as numbers in the engine; both are read here. */
+/** An id. Records contain ids as text in pages, and as numbers in the engine. */
 export type Id = string | { sessionID: number; localID: number }
 export type Loose<T> = { [K in keyof T]?: unknown }
 
+/** Returns an id as text, or null if there is none. */
 export function idText(id: unknown): string | null {
   if (typeof id === 'string') return id || null
   const guid = id as { sessionID?: number; localID?: number } | null | undefined
@@ -60,7 +61,7 @@ export function defaultLiteral(type: VarType): Literal {
 
 export const isVarType = (type: unknown): type is VarType => VAR_TYPES.includes(type as VarType)
 
-/** The alias that bindings and variables hold; ids as text, as every writer takes them. */
+/** Returns the data of an alias, which is a reference to a variable. Both bindings and variables can contain it. */
 export function aliasData(type: string, id: string): VariableData {
   return {
     dataType: 'ALIAS',
@@ -119,11 +120,14 @@ export interface ModeRecord {
   id: string
   name: string
   sortPosition: string
-  /** On an extension's modes: the mode whose values it takes where it has none of its own. */
+  /**
+   * For a mode of a collection that extends another one: the mode of the other collection from which it takes all
+   * values that it doesn't override.
+   */
   parentMode?: string
 }
 
-/** What the rules of values need of a collection and a variable; the readers' records hold more. */
+/** The data of a collection that is needed to determine values. */
 export interface CollectionLike {
   parent: string | null
   parentCollection?: CollectionLike
@@ -131,6 +135,7 @@ export interface CollectionLike {
   defaultMode: string
   overrides: ReadonlyMap<string, ReadonlyMap<string, VariableValue>>
 }
+/** The data of a variable that is needed to determine its value. */
 export interface VariableLike {
   id: string
   collection: string
@@ -138,7 +143,10 @@ export interface VariableLike {
   values: ReadonlyMap<string, VariableValue>
 }
 
-/** A variable's value in a mode, seen through its own collection or one that extends it. */
+/**
+ * Returns a variable's value in a mode. `through` is the collection to which the mode belongs: the variable's own, or
+ * one that extends it.
+ */
 export function valueIn(
   variable: VariableLike,
   mode: string,
@@ -165,7 +173,10 @@ export interface Lookup<V extends VariableLike = VariableLike, C extends Collect
   collection(id: string): C | undefined
 }
 
-/** The literal behind a variable, aliases followed; null for a missing one and for circles. */
+/**
+ * Returns the value of a variable, following aliases to other variables. Null if a variable is missing or the aliases
+ * form a cycle.
+ */
 export function resolveVariable(
   id: string,
   lookup: Lookup,
@@ -190,7 +201,7 @@ export function resolveVariable(
   return null
 }
 
-/** Whether making `from` an alias of `to` would close a circle, in any mode. */
+/** Whether an alias from one variable to another would create a cycle, in any mode. */
 export function aliasMakesCycle(from: string, to: string, lookup: Lookup): boolean {
   const seen = new Set<string>()
   const open = [to]
@@ -204,7 +215,7 @@ export function aliasMakesCycle(from: string, to: string, lookup: Lookup): boole
   return false
 }
 
-/** A variable's values with that of one mode replaced. */
+/** Returns a variable's values with the one for this mode replaced. */
 export function withValue(
   values: Loose<VariableDataValues> | undefined,
   type: VarType,

@@ -7,7 +7,7 @@ export interface VuzirUser {
 }
 export interface VuzirStatus {
   connected: boolean
-  /** Null when Vuzir told nothing of the token's owner. */
+  /** The owner of the token. Null if the service gave no information about them. */
   user: VuzirUser | null
 }
 
@@ -17,7 +17,7 @@ export type VuzirErrorCode =
 export interface VuzirFailure {
   ok: false
   error: VuzirErrorCode
-  /** Seconds, when Vuzir says how long to wait. */
+  /** How many seconds to wait before the next request, if the service says so. */
   retryAfter?: number
 }
 export type VuzirOutcome<Value> = { ok: true; value: Value } | VuzirFailure
@@ -31,15 +31,15 @@ export type VuzirProgress = (done: number, total: number) => void
 
 const status = { answers: type<VuzirStatus>() }
 
-/** The connection that brings the pictures of layers copied there. */
+/** Requests to the service from which the user has copied layers. It provides the images of these layers. */
 export const vuzirCalls = group('vuzir', ['editor', 'home'], {
   status,
-  /** Rejected where the token can't be kept safely. */
+  /** Saves the access token. Fails if it can't be stored securely on this device. */
   connect: { takes: { token: text() }, answers: type<VuzirOutcome<VuzirStatus>>() },
   disconnect: status,
   images: {
     from: ['editor'],
-    /** `job` tells its progress from that of others. */
+    /** `job` identifies the request in progress events. */
     takes: { job: number(), fileKey: text(), hashes: list(text()) },
     answers: type<VuzirOutcome<VuzirImages>>(),
   },

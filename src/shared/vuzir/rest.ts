@@ -1,22 +1,28 @@
 import { isObject } from '../json.ts'
 import type { VuzirFailure, VuzirImages, VuzirOutcome, VuzirProgress, VuzirUser } from './calls.ts'
 
-/** Vuzir's REST interface, as far as pasted pictures need it. Nothing here throws. */
+/**
+ * Access to Vuzir's REST API, which provides the images of pasted layers. The functions in this file return errors
+ * instead of throwing them.
+ */
 export interface VuzirService {
-  /** Without a slash at its end. */
+  /** The base URL, without a slash at the end. */
   api: string
   fetch: typeof fetch
 }
 
 export const VUZIR_API = 'https://api.vuzir.com'
 const TOKEN_HEADER = 'X-Vuzir-Token'
-/** One picture. */
+/** The maximum size of one image in bytes. */
 const MAX_VUZIR_IMAGE_BYTES = 64 * 2 ** 20
-/** Pictures of one paste. */
+/** The maximum number of images for one paste. */
 export const MAX_HASHES = 2000
 
+/** How long a request may take, in milliseconds. */
 const ANSWER_MS = 20_000
+/** How long the download of an image may take, in milliseconds. */
 const IMAGE_MS = 120_000
+/** How many images are downloaded at the same time. */
 const PARALLEL = 4
 
 export const looksLikeVuzirToken = (token: string): boolean => /^[\w.~+/=-]{16,512}$/.test(token)
@@ -67,7 +73,7 @@ async function call<Value>(
   return value === null ? failure('failed') : { ok: true, value }
 }
 
-/** Who the token belongs to; null for a token that may read files only. */
+/** Returns the owner of a token. Null if the token only allows reading files. */
 export async function vuzirMe(
   service: VuzirService,
   token: string,
@@ -79,7 +85,7 @@ export async function vuzirMe(
   return !answer.ok && answer.error === 'no-access' ? { ok: true, value: null } : answer
 }
 
-/** Where a file's pictures can be had, by their hash in lower case. */
+/** Returns the URLs of a file's images, by their hash in lower case. */
 async function vuzirImageUrls(
   service: VuzirService,
   token: string,
@@ -87,7 +93,7 @@ async function vuzirImageUrls(
   signal?: AbortSignal,
 ): Promise<VuzirOutcome<Map<string, string>>> {
   if (!isVuzirFileKey(fileKey)) return failure('not-found')
-  // a service of one's own may do without certificates, and serve its pictures itself
+  // a self-hosted service may have no certificate, and serve the images itself
   const isSafe = (url: string) => url.startsWith('https://') || url.startsWith(`${service.api}/`)
   const read = ({ meta }: Record<string, unknown>) => {
     const images = isObject(meta) ? meta.images : null
@@ -139,7 +145,10 @@ export async function fetchVuzirImages(
   return images.length === 0 && unreachable ? failure('offline') : { ok: true, value: { images, missing } }
 }
 
-/** Null for what can't be had or is too large. The address brings its own permission: the token stays here. */
+/**
+ * Downloads an image. Returns null if it is unavailable or too large. The URL includes its own permission, so the token
+ * isn't sent.
+ */
 async function download(
   { fetch }: VuzirService,
   url: string,
