@@ -17,7 +17,7 @@ interface Calls {
   call(method: string, ...args: unknown[]): Promise<unknown>
   /** Sends a request at once, also while the connection is being restored. */
   send(method: string, args: unknown[]): Promise<unknown>
-  /** void => Calls `go` when the connection is ready for requests, or `fail` if it is closed. */
+  /** Calls `go` when the connection is ready for requests, or `fail` if it is closed. */
   whenOpen(go: () => void, fail: (error: StoreError) => void): void
   report(error: unknown): void
   inflateRaw: ((bytes: Uint8Array) => Promise<Uint8Array>) | undefined
@@ -42,7 +42,10 @@ interface EditSession {
   away: boolean
   retry: ReturnType<typeof setTimeout> | undefined
   retries: number
-  /** Why the store doesn't accept changes at the moment, for example because the disk is full. Null if it does. */
+  /**
+   * The error with which the store rejects changes at the moment, for example because the disk is full. Null if it
+   * accepts them.
+   */
   held: StoreError | null
 }
 
@@ -168,7 +171,7 @@ export class ClientFiles {
     const opening = this.#openings.get(ahead)
     if (!opening) return
     opening.snapshot = this.#calls.inflateRaw?.(bytes)
-    // the error is handled when the file is opened, unless opening fails for another reason
+    // if opening fails first, nothing awaits the snapshot, and its error must not count as unhandled
     opening.snapshot?.catch(() => {})
   }
 
@@ -376,7 +379,7 @@ export class ClientFiles {
     }
     try {
       const backlog = (await call('files.subscribe', [fileKey, subscription.last])) as FileChange[]
-      // if a newer attempt has started, it delivers these changes
+      // from now on, changes are delivered at once, unless a newer attempt to subscribe still collects them
       stopHolding()
       for (const change of [...backlog, ...early]) this.deliver(change)
     } catch (error) {

@@ -73,8 +73,8 @@ export interface MultiplayerEvent {
   state: Together
   message?: FromRoom
   /**
-   * Set if only other people's cursors and similar information changed. Pages with other files don't receive such
-   * events.
+   * Set if only other people's cursors and similar information changed. Pages in which other files are open don't
+   * receive such events.
    */
   isPresence?: true
   opening?: Opening
@@ -138,8 +138,8 @@ export interface MultiplayerRepository {
     options?: { early?: boolean; fresh?: boolean },
   ): Promise<{ fileKey: string }>
   /**
-   * Returns what the page should show first after opening the file, for example a certain layer. The next call returns
-   * null.
+   * Returns what the page should show first after opening the file, for example a certain layer. This is only returned
+   * once, and null afterwards.
    */
   takeOpenIntent(fileKey: string): Promise<OpenIntent | null>
   unlockFile(fileKey: string, password?: string): Promise<Together>

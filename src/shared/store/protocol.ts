@@ -67,7 +67,7 @@ export interface StoreInit {
   type: 'init'
   workspaceDir: string
   userDataDir: string
-  /** The path of the store's script. Its worker thread is started from the same script. */
+  /** The path of the script that runs the store. The store's worker thread is started from the same script. */
   entry: string
   generation: number
   deviceOrdinal?: number

@@ -91,7 +91,7 @@ export interface FileMeta {
    * has become a file of their own.
    */
   copyOf?: { key: string; name: string } | null
-  /** Only set for the file of a branch. */
+  /** Set if this file is a branch of another file. */
   branch?: { mainFileKey: string; name?: string; status?: string; [field: string]: unknown } | null
   _clk: FieldStamps
 }

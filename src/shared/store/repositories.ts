@@ -49,7 +49,7 @@ export interface FilesRepository {
   close(fileKey: string, sessionID: number): Promise<void>
   reattach(fileKey: string, sessionID: number, lastAcked: number): Promise<{ headSeq: number }>
   append(fileKey: string, batch: ChangeBatch): Promise<Acknowledgement>
-  /** Replaces the stored document by the engine's, unless something would be lost. */
+  /** Replaces the stored document by the one that the editor's engine has written, unless changes would be lost. */
   saveSnapshot(fileKey: string, save: SnapshotSave): Promise<SnapshotAnswer>
   /** Resolves when all acknowledged changes are on disk. */
   flush(fileKey: string): Promise<void>
@@ -84,8 +84,8 @@ export interface FilesRepository {
     fileKey: string,
     path: string,
     /**
-     * `partial`: don't wait for images that aren't on this device. `awaits`: wait for an editor that is about to
-     * provide the document for other programs.
+     * `partial` exports the file without images that aren't on this device. `awaits` waits for an editor that is about
+     * to provide the document in a form for other programs.
      */
     options?: { partial?: boolean; awaits?: boolean },
   ): Promise<LocalCopyOutcome>

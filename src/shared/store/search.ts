@@ -32,7 +32,10 @@ export interface SearchVectors {
 
 export interface SearchEntry {
   doc: SearchDoc
-  /** All values are 0 if the models aren't installed. */
+  /**
+   * The vectors that describe the layer's appearance and texts. All values are 0 if the models that compute them aren't
+   * installed.
+   */
   vectors: SearchVectors
   /** A thumbnail of the layer, as a PNG. */
   thumb: Uint8Array

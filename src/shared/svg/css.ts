@@ -75,7 +75,7 @@ function withoutAtRules(text: string): string {
   }
 }
 
-/** Returns the index after the closing brace of the block that starts at `open`. */
+/** Returns the index after the closing brace of the block whose opening brace is at `open`. */
 function blockEnd(text: string, open: number): number {
   let depth = 0
   for (let at = open; at < text.length; at++) {

@@ -45,7 +45,9 @@ export class SvgDocument {
   /** Whether any fill or stroke had to be simplified, because layers can't represent it. */
   isChanged = false
   readonly #byId = new Map<string, XmlElement>()
-  /** Style rules by one part of their selector, so that only few rules have to be checked for each element. */
+  /**
+   * Style rules by their selector's id, first class or tag name. So only few rules have to be checked for each element.
+   */
   readonly #rules = new Map<string, CssRule[]>()
 
   constructor(
@@ -93,7 +95,7 @@ export class SvgDocument {
   }
 
   #addSheet(text: string, order: { n: number }): void {
-    // Counted before the rules are created. Each of these characters may end a selector.
+    // Rules count towards the limits before they are created. Each of these characters may end a selector.
     for (const _ of text.matchAll(/[,}]/g)) this.budget.spend('elements')
     for (const rule of parseCss(text, order)) {
       const { id, classes, tag = '' } = rule.selector

@@ -53,7 +53,7 @@ const READ = new Set(
 
 /** Converts the elements of an SVG file to layers. All transforms are applied to the layers' geometry. */
 export class Importer {
-  /** Elements that can't become layers. */
+  /** The number of texts and images that were left out. */
   readonly skipped: Skipped = { text: 0, images: 0 }
   #useDepth = 0
 
@@ -69,7 +69,8 @@ export class Importer {
 
   #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
     if (parent.name !== 'switch') return this.#all(parent.children, matrix, style)
-    // Drawing programs put elements that only they can read first. So the first child that can be drawn is used.
+    // Of the children of a `switch` element, only the first that can be drawn is shown. Drawing programs put data
+    // before it that only they can read.
     const leftOut = () => this.skipped.text + this.skipped.images
     const before = leftOut()
     for (const child of parent.children) {

@@ -26,7 +26,10 @@ export interface SvgImport {
   tooLarge?: true
 }
 
-/** Temporary ids. When the layers are pasted, they get their final ids and their parent. */
+/**
+ * The session number in the new layers' temporary ids. When the layers are pasted, they get their final ids and their
+ * parent.
+ */
 const SESSION = 4294967294
 const PARENT = '0:1'
 

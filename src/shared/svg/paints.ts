@@ -107,8 +107,8 @@ function gradient(
   const to = { x: length('x2', 1, whole.width), y: length('y2', 0, whole.height) }
   const [p, q] = [apply(toRoot, from.x, from.y), apply(toRoot, to.x, to.y)]
   if (Math.hypot(q.x - p.x, q.y - p.y) < 1e-9) return solid(last.color, opacity)
-  // Lines of equal colour are at right angles to the gradient in the gradient's own coordinates. After the transform,
-  // the angle may be different.
+  // In SVG, lines of equal colour are at right angles to the gradient before it is transformed. Afterwards the angle
+  // may be different.
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const own = { m00: dx, m01: -dy, m02: from.x + dy / 2, m10: dy, m11: dx, m12: from.y - dx / 2 }
   const A = multiply(toRoot, own)
@@ -117,7 +117,7 @@ function gradient(
   return { kind: 'linear', stops, opacity, A }
 }
 
-/** Smaller differences aren't visible. Given as a share of the gradient's length. */
+/** How far colours may be shifted without a visible difference, as a share of the gradient's length. */
 const TOLERANCE = 0.01
 
 /** Returns the corners of a shape's box in the unit square of its gradient. */

@@ -46,7 +46,7 @@ export function shape(
   const box = boxOf(paths)
   if (!box) return []
   document.budget.spend('shapes')
-  // inherited values are read again for each shape
+  // inherited values are parsed again for each shape, so their length counts each time
   document.budget.spend(
     'work',
     style.fill.length + style.stroke.length + style.color.length + style.dash.length * 10,
@@ -119,7 +119,7 @@ function dashesOf(document: SvgDocument, style: Style, scale: number, paths: rea
   const begun = begunAt(lengths, style.dashOffset * scale)
   if (begun === lengths) return lengths
   const [first = 0, gap = 0] = begun
-  // a line that begins with a gap as long as itself would be drawn later by an animation, so it is shown completely
+  // A gap as long as the whole line hides it until an animation draws it. Such a line is shown completely.
   if (first === 0 && gap >= whole) return lengths
   if (first > 0 || style.cap === 'butt') return begun
   // a dash without length would be visible as a dot if it has round ends

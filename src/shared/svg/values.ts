@@ -140,8 +140,8 @@ export function parseColor(text: string, wide = false): Rgba | null {
 }
 
 /**
- * Parses `url(#id) rest`. The id is null if the URL leads outside the document, since such references are never
- * followed.
+ * Parses a reference such as `url(#id)`, and the text after it. The id is null if the URL leads outside the document,
+ * since such references are never followed.
  */
 export function parseReference(text: string): { id: string | null; rest: string } | null {
   const plain = text.trim()

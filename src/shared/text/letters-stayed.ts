@@ -20,9 +20,9 @@ export function placesIn(old: string, now: string): (at: number) => number {
 }
 
 /**
- * Returns the position in a changed text that corresponds to `at` in the old one: after the same character. If others
- * have rewritten the text around it, the characters that the user typed before it are searched. `typed` is the
- * character that is being typed. If the characters before the position are the same, it may also be in front of them.
+ * Converts a position in a text to the corresponding one in a changed version: after the character that it followed. If
+ * others have rewritten the text around it, the position is found by the characters before it. `typed` is the character
+ * to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
  */
 export function placeIn(
   old: string,
@@ -42,14 +42,14 @@ export function placeIn(
   }
   const known = alike(at, place)
   if (known >= Math.min(at, KNOWN_BY)) return place
-  // if the expected position follows a matching character, another position must match more characters to be preferred
+  // if some characters before the expected position are the same, another position needs clearly more of them
   let [best, most] = [place, known && known + KNOWN_BY - 1]
   for (let from = at; from >= 0; from--) {
     for (let by = 0; by <= AROUND; by++)
       for (const to of by ? [place + by, place - by] : [place])
         if (to >= 0 && to <= now.length && alike(from, to) > most) {
           const count = alike(from, to)
-          // a few characters that belong to another part of the old text prove nothing
+          // one or two equal characters don't identify the position if they come from another part of the old text
           if (count >= KNOWN_BY || !stayed.includes(to - 1)) [best, most] = [to, count]
         }
     if (!typed || old[from - 1] !== typed) break

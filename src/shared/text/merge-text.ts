@@ -85,8 +85,8 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     ;[hereAt, thereAt] = [i + byHere, i + byThere]
     const isEnd = i === from.text.length
     const [a, b] = isEnd ? [here.text.length, there.text.length] : [toHere[i]!, toThere[i]!]
-    // Characters that were inserted before this one. Those of `next` come first, directly after the character that they
-    // followed.
+    // Adds the characters that were inserted before this one. Those from `next` come first, directly after the
+    // character that they followed.
     if (b >= 0) {
       if (!isTyped) put('next', thereAt, b)
       thereAt = b + 1
@@ -105,7 +105,7 @@ export function merge<T extends StyledText>(base: T, now: T, next: T, fold = fol
     if (isNewHere && isNewThere && here.text[a] !== there.text[b]) isReplaced = true
   }
   if (isTyped) {
-    // `next` only inserted characters, so their position is searched in the whole current text
+    // `next` only inserted characters in one place, so that place is searched in the whole current text
     const twin = typed.end - typed.from === 1 ? there.text[typed.from] : ''
     const place = placeIn(from.text, here.text, typed.from, toHere, twin)
     insertRun(runs, place, { by: 'next', at: typed.from, count: typed.end - typed.from })
@@ -237,7 +237,7 @@ function written<T extends StyledText>(
   const [was, is, own] = texts.map(looksOf) as [Looks, Looks, Looks]
   const table = new StyleTable()
   const ids: number[] = []
-  // for paragraphs that both texts have: returns the setting of the person who changed it
+  // Chooses the settings of a paragraph that both texts contain: those of the person who changed them.
   const changedLine = (a: object | undefined, b: object | undefined, c: object | undefined) =>
     isSame(a, c) ? b : c
   const lines = [changedLine(was.first, is.first, own.first)]

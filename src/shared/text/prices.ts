@@ -34,8 +34,8 @@ export interface Folded {
 const OF_PRICES = /[\d\p{Sc}]/u
 
 /**
- * Replaces each price by a single character, which is the same for equal prices. None of the texts contains these
- * characters: that has to be checked, since icon fonts may use any of them.
+ * Replaces each price by a single character, the same for equal prices. It uses only characters that none of the texts
+ * contains, which has to be checked, since icon fonts may use any of them.
  */
 export function foldPrices(texts: readonly string[]): Folded[] {
   if (!texts.some((text) => OF_PRICES.test(text))) return asLetters(texts)

@@ -3,7 +3,7 @@ import { styleWeight } from '../fonts/match.ts'
 /** The properties that several texts, or parts of one, have in common. */
 export interface StyleSummary {
   values: Record<string, unknown>
-  /** The fields in which they differ. */
+  /** The fields in which the texts differ. */
   mixed: Set<string>
 }
 

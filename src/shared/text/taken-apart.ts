@@ -33,7 +33,7 @@ type Changes = readonly [theirs: Change[], own: Change[]]
 /** Returns the changes of both people if they concern different places, otherwise null. */
 function tellApart([base, ...texts]: readonly string[], again: boolean): Changes | null {
   const whole = texts.map((text) => [changeIn(base!, text, 0)])
-  // each person's edit is first treated as one change, then as several, since they may have edited several places
+  // each person's edit is first treated as a single change, then as several, since they may have edited several places
   return (
     parted(base!, whole as unknown as Changes, again) ??
     parted(base!, texts.map((text) => changesOf(base!, text)) as unknown as Changes, again)
@@ -55,7 +55,7 @@ function parted(base: string, changes: Changes, again: boolean): Changes | null 
   const slideApart = (left: Change[], at: number, right: Change) => {
     const slid = slidBack(base, left[at]!, left[at]!.to - right.from)
     if (!slid || slid.from <= (left[at - 1]?.to ?? -1)) return
-    // the changes must not split a word
+    // the changes may only touch where a space separates their words
     const meeting = [lettersOf(base, slid).at(-1), lettersOf(base, right)[0]]
     if (meeting.some((letter = ' ') => /\s/.test(letter))) left[at] = slid
   }

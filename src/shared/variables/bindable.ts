@@ -1,6 +1,9 @@
 import type { VariableField } from '../schema/index.ts'
 
-/** The properties of a layer that can be bound to variables, with the name under which bindings store each. */
+/**
+ * The properties of a layer that can be bound to variables. The values are the names under which the bindings are
+ * stored.
+ */
 export const BINDABLE = {
   width: 'WIDTH',
   height: 'HEIGHT',

@@ -1,4 +1,7 @@
-/** Variable names are paths, whose groups and last part are separated by "/". Groups aren't stored anywhere else. */
+/**
+ * Functions for the names of variables. A name is a path of groups, separated by "/". Groups aren't stored anywhere
+ * else.
+ */
 
 export function splitName(name: string): { group: string; leaf: string } {
   const at = name.lastIndexOf('/')

@@ -2,8 +2,8 @@ import { isObject } from '../json.ts'
 import type { VuzirFailure, VuzirImages, VuzirOutcome, VuzirProgress, VuzirUser } from './calls.ts'
 
 /**
- * Access to Vuzir's REST API, which provides the images of pasted layers. The functions in this file return errors
- * instead of throwing them.
+ * Describes how to reach Vuzir's REST API, which provides the images of pasted layers. The functions in this file
+ * return errors instead of throwing them.
  */
 export interface VuzirService {
   /** The base URL, without a slash at the end. */
