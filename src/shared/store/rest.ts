@@ -17,8 +17,8 @@ export interface RestJobRequest {
 
 export interface RestAnswerPart {
   /**
-   * The id of the layer that the image shows. The part "json" contains data instead. If there are images too, it says
-   * by layer what is missing in them.
+   * The id of the layer that the image shows. A part named "json" contains data instead of an image. If there are also
+   * images, it says which layers lack something in them.
    */
   name: string
   bytes: Uint8Array

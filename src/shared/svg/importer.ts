@@ -166,7 +166,7 @@ export class Importer {
   #sizeOf(content: XmlElement, place: XmlElement, own: Size): [width: number, height: number] {
     const { viewport, asShown } = this.document
     const side = (name: 'width' | 'height') => {
-      // the outermost element may have no size
+      // if the drawing itself has no size, the size of this element's view box is used
       const around = viewport[name] || own[name]
       return asShown
         ? num(place.attrs.get(name) ?? content.attrs.get(name), around, around)

@@ -2,9 +2,13 @@
  * Functions that change the characters of a text and the styles of its parts. The canvas, the design panel, plugins and
  * agents all use them. They accept stored records and the layers that pages read.
  */
+
+/** An entry in the table of styles that parts of a text have. */
 interface Entry {
   styleID?: number
 }
+
+/** The settings of one paragraph. */
 interface Line {
   lineType?: string
   indentationLevel?: number
