@@ -4,7 +4,10 @@ import type { Hooks } from '../hooks.ts'
 import { remember, scaleAll } from '../input/scale.ts'
 import { setHighlight } from './spacing-handles.ts'
 
-/** Where a child of a resized post goes: scaled by a factor, or stretched to a size. */
+/**
+ * The new position and size of one child when `adaptFrame` resizes its frame. The child is either scaled by `scale`, or
+ * gets the size `w` × `h`. `x` and `y` are the top left corner of its bounding box.
+ */
 interface AdaptStep {
   id: string
   x: number

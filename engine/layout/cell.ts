@@ -11,7 +11,7 @@ import { type Inputs, inputsOf } from './inputs.ts'
 
 export type Kind = 'BOX' | 'TEXT' | 'GROUP' | 'ROW' | 'COLUMN' | 'GRID'
 
-/** Left, top, right, bottom. */
+/** Lengths on the four sides of a box: left, top, right, bottom. */
 export type Sides = readonly [number, number, number, number]
 type Padding = Readonly<Record<'left' | 'top' | 'right' | 'bottom', number>>
 const NO_SIDES: Sides = [0, 0, 0, 0]
@@ -31,8 +31,8 @@ function kindIn(inputs: Inputs): Kind {
 }
 
 /**
- * What an instance shows is laid out apart from what lies around it, once for all equal instances. Outside it is one
- * box with a natural size.
+ * Measures the content of an instance. The content is laid out separately, once for all equal instances. The layout
+ * outside needs only its natural size and its baseline.
  */
 export interface Inside {
   width(): number
@@ -40,52 +40,73 @@ export interface Inside {
   baseline(width: number, height: number): number
 }
 
-/** `engine/components` fills this in. */
+/**
+ * What layout needs to know about instances. `engine/components` replaces these functions by the real ones at the
+ * start.
+ */
 export const instances: {
   inside(layer: Layer): Inside | null
-  /** An instance got its box: layers of its own that fill a slot take their places. */
+  /** Runs after an instance got its position and size. Positions the layers that were added to the instance's slots. */
   placed(layer: Layer): void
-  /** These texts of components measure otherwise now, though no record changed. */
+  /**
+   * Measures texts of components again in all instances, because a font has loaded. Their size may differ now, although
+   * no record changed.
+   */
   remeasure(doc: Doc, texts: Iterable<DocNode>): void
 } = { inside: () => null, placed() {}, remeasure() {} }
 
-/** A layer while its tree is laid out. Sides count in its own space, `y` in the parent's. */
+/**
+ * A layer while the tree that contains it is laid out. Width and height are in the layer's own coordinates, `y` is in
+ * its parent's.
+ */
 export class Cell {
   readonly layer: Layer
   readonly inputs: Inputs
   readonly kind: Kind
   readonly record: Vector
-  /** The recorded one; `place` gives the final. */
+  /** The recorded transform at first, and the final one once layout has positioned the layer. */
   transform: Matrix
-  /** Turned or skewed: it takes part with its upright box, which is known only when both sides are. */
+  /**
+   * Whether the layer is rotated or skewed. Its parent then positions it by its bounding box, which is known only when
+   * both width and height are.
+   */
   readonly turned: boolean
   readonly inside: Inside | null
-  /** Whether what it holds decides its width, its height. */
+  /** Whether the layer's width fits its content. */
   readonly hugsWidth: boolean
+  /** Whether the layer's height fits its content. */
   readonly hugsHeight: boolean
-  /** Least and greatest size; 0 for none. */
+  /** Minimum width and height; 0 if there is none. */
   readonly min: Vector
+  /** Maximum width and height; 0 if there is none. */
   readonly max: Vector
-  /** Its share of free room along a flow that it stands in, and its own alignment across. */
+  /**
+   * The layer's share of the free space in its row or column, relative to the shares of its siblings. 0 if it doesn't
+   * fill the space.
+   */
   grow = 0
+  /**
+   * The layer's own alignment across the direction of its row or column. `AUTO` means the alignment that the parent
+   * sets for all children.
+   */
   self: StackCounterAlign = 'AUTO'
   width = 0
   height = 0
   naturalWidth = -1
   naturalHeight = -1
-  /** A height that stands before the widths do; −1 when it follows from them. */
+  /** The layer's height if it is fixed before the widths are computed; −1 if it follows from the width. */
   tall = -1
-  /** The width for which the children's widths were last set. −1 when those may have changed since. */
+  /** The width of this layer for which its children's widths were last computed. −1 if they must be computed again. */
   childrenWidth = -1
-  /** A group's box as its content makes it. */
+  /** The size of a group as it results from its children. Null until it was computed. */
   fitted: Vector | null = null
-  /** Both sides are final, whatever the parent does. */
+  /** Whether width and height are final, so that the parent can't change them. */
   settled = false
-  /** Outside its box, where strokes take room. */
+  /** How far strokes extend beyond the layer's edges, if its parent reserves space for strokes. */
   outer: Sides = NO_SIDES
-  /** Where the top of the upright box goes. */
+  /** The top of the layer's bounding box, including strokes that take up space. */
   y = 0
-  /** Wrapped lines: index of the first child of each. */
+  /** For a row that wraps into several lines: the index of each line's first child. */
   lines: number[] | null = null
   private ownKids: readonly Cell[] | null = null
   private ownFlow: readonly Cell[] | null = null
@@ -93,9 +114,9 @@ export class Cell {
 
   constructor(
     layer: Layer,
-    /** How many cells lie around it. */
+    /** The number of ancestors that are laid out together with this layer. */
     readonly depth = 0,
-    /** Only tried out, at a width that it may not get. */
+    /** Whether this object only tests a size. Its results are discarded. */
     readonly isTrial = false,
   ) {
     const inputs = inputsOf(layer)
@@ -105,7 +126,7 @@ export class Cell {
     this.kind = kind
     this.record = inputs.size ?? NOTHING
     this.transform = inputs.transform ?? IDENTITY
-    // whoever puts a layer back into a turned frame counts with some last digits
+    // moving a layer out of a rotated frame and back leaves tiny rounding errors, which are no rotation
     this.turned = Math.abs(this.transform.m01) > 1e-9 || Math.abs(this.transform.m10) > 1e-9
     this.inside = inputs.type === 'INSTANCE' ? instances.inside(layer) : null
     this.min = inputs.minSize?.value ?? NOTHING
@@ -123,14 +144,17 @@ export class Cell {
     }
   }
 
-  /** Sets the height to lay out for. A different height may change the children's widths. */
+  /** Fixes the height before the widths are computed. A different height may change the children's widths. */
   setTall(height: number) {
     if (height === this.tall) return
     this.tall = height
     this.childrenWidth = -1
   }
 
-  /** Its inside is a piece of its own, which doesn't count around it: the box is the recorded one. */
+  /**
+   * Whether the layer is nested so deeply that its children are laid out later, in a run of their own. Until then it
+   * counts with its recorded size.
+   */
   get isCut(): boolean {
     return this.depth === MOST_NESTED && !this.inside && this.layer.children.length > 0
   }
@@ -145,7 +169,7 @@ export class Cell {
     ))
   }
 
-  /** Children that the flow or grid places. */
+  /** The children that the row, column or grid positions. Hidden and absolutely positioned ones aren't among them. */
   get flow(): readonly Cell[] {
     if (this.ownFlow) return this.ownFlow
     const { kids } = this
@@ -159,7 +183,7 @@ export class Cell {
     return (this.ownFlow = flow)
   }
 
-  /** With the part of its own strokes that takes room inside. */
+  /** The padding on each side, plus the layer's own strokes inside its box if they take up space. */
   get padding(): Padding {
     if (this.ownPadding) return this.ownPadding
     const { inputs } = this
@@ -173,25 +197,29 @@ export class Cell {
     return this.ownPadding
   }
 
-  /** The upright box around it, strokes that take room included. */
+  /** The width of the layer's bounding box, including strokes that take up space. */
   get roomX(): number {
     const { m00, m01 } = this.transform
     const own = this.turned ? Math.abs(m00) * this.width + Math.abs(m01) * this.height : this.width
     return own + this.outer[0] + this.outer[2]
   }
+  /** The height of the layer's bounding box, including strokes that take up space. */
   get roomY(): number {
     const { m10, m11 } = this.transform
     const own = this.turned ? Math.abs(m10) * this.width + Math.abs(m11) * this.height : this.height
     return own + this.outer[1] + this.outer[3]
   }
 
-  /** Whether a variable gives it a side or a place. */
+  /** Whether a variable determines the layer's width, height or coordinate. */
   isBound(field: 'WIDTH' | 'HEIGHT' | 'X_POSITION' | 'Y_POSITION'): boolean {
     const bound = this.layer.get('parameterConsumptionMap')?.entries
     return !!bound?.some(({ variableField }) => variableField === field)
   }
 
-  /** A text as large as its words grows away from the side on which they stand. */
+  /**
+   * Moves a text whose box has grown or shrunk with its characters, so that the side to which it is aligned stays in
+   * place. Right-aligned text grows to the left, for example.
+   */
   keepSide() {
     const { record, layer, width, height, transform: m } = this
     if (record === NOTHING) return
@@ -204,14 +232,14 @@ export class Cell {
       this.transform = { ...m, m02: m.m02 - m.m00 * x - m.m01 * y, m12: m.m12 - m.m10 * x - m.m11 * y }
   }
 
-  /** One side in proportion to the other's length. */
+  /** Returns the width (or height) that keeps the layer's proportions if its other side has this length. */
   proportional(axis: 'x' | 'y', length: number): number {
     const { layer, fitted } = this
     const record = fitted ?? this.record
     const [across, own, other] =
       axis === 'x' ? (['y', 'WIDTH', 'HEIGHT'] as const) : (['x', 'HEIGHT', 'WIDTH'] as const)
     if (length === record[across] || !(record[across] > 0) || this.isBound(own)) return record[axis]
-    // a variable's size that something overrules doesn't belong to the recorded other side
+    // here the other side has another length than its variable says, so the proportions are those of the stored size
     const size = (!fitted && this.isBound(other) && layer.node.rec.size) || record
     return (size[axis] * length) / size[across]
   }
@@ -221,7 +249,7 @@ export class Cell {
     return min === NOTHING && max === NOTHING ? side : limited(side, { min: min[axis], max: max[axis] })
   }
 
-  /** Moves it so that its upright box, outer strokes included, begins at (x, y). */
+  /** Moves the layer so that its bounding box, including strokes that take up space, starts at (x, y). */
   moveTo(x: number, y: number) {
     const { m00, m01, m10, m11 } = this.transform
     let dx = 0
@@ -235,20 +263,25 @@ export class Cell {
     const m12 = y + this.outer[1] - dy
     this.y = y
     if (m02 === this.transform.m02 && m12 === this.transform.m12) return
-    // most layers stay where they are, and whoever gets the same matrix again needn't compare it
+    // Most layers stay where they are. If they keep their matrix object, later comparisons are quick
     const laid = this.layer.laid.transform
     const stays = laid.m02 === m02 && laid.m12 === m12 && laid.m00 === m00 && laid.m11 === m11
     this.transform = stays && laid.m01 === m01 && laid.m10 === m10 ? laid : { m00, m01, m02, m10, m11, m12 }
   }
 }
 
-/** Which part of the free room lies before a text's lines. */
+/**
+ * Returns how much of the free width is to the left of a text's lines: 0 if the text is left-aligned, 1 if
+ * right-aligned.
+ */
 function shareAcross(text: Layer): number {
   const align = text.get('textAlignHorizontal') ?? 'LEFT'
   if (align === 'JUSTIFIED') return directionOfText(text.get('textData')) === 'RTL' ? 1 : 0
   return align === 'CENTER' ? 0.5 : align === 'RIGHT' ? 1 : 0
 }
-/** Which part of it lies above them. */
+/**
+ * Returns how much of the free height is above a text's lines: 0 if the text is aligned to the top, 1 if to the bottom.
+ */
 export function shareDown(text: Layer): number {
   const align = text.get('textAlignVertical')
   return align === 'CENTER' ? 0.5 : align === 'BOTTOM' ? 1 : 0
@@ -256,7 +289,7 @@ export function shareDown(text: Layer): number {
 
 const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
 
-/** How far a layer's visible stroke reaches over its edges, or into its box. */
+/** Returns how far a layer's visible stroke extends outside its edges, or inside them, on each side. */
 function strokeSides(layer: Layer, part: 'INSIDE' | 'OUTSIDE'): Sides {
   if (!layer.get('strokePaints').some((paint) => paint.visible !== false)) return NO_SIDES
   const align = layer.get('strokeAlign')

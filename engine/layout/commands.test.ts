@@ -24,7 +24,7 @@ const places = (engine: TestEngine, ...refs: string[]) =>
     .readNodes(refs)
     .map(({ transform: t, size: s }) => [t?.m02, t?.m12, s?.x, s?.y].map((n) => Math.round(n ?? 0)).join(' '))
 
-test('a frame becomes the column it already looks like, and nothing moves', () => {
+test('adding auto layout to layers that are arranged as a column moves none of them', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 200, 130) }),
@@ -54,7 +54,7 @@ test('a frame becomes the column it already looks like, and nothing moves', () =
   expect(places(engine, '1:2', '1:4')).toEqual(['0 0 300 130', '20 20 260 40'])
 })
 
-test('loose layers get a frame around them, which goes again without moving them', () => {
+test('auto layout for loose layers adds a frame around them, and can be removed without moving them', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', box(100, 50, 40, 40)),
@@ -70,9 +70,9 @@ test('loose layers get a frame around them, which goes again without moving them
 })
 
 test.each([
-  ['wholly come to lie side by side', 100, 10],
-  ['in part go on doing so', 130, -10],
-])('layers that cover each other %s', (_what, x, stackSpacing) => {
+  ['are moved next to each other if one covers the other completely', 100, 10],
+  ['still overlap if they did so partly', 130, -10],
+])('with auto layout, overlapping layers %s', (_what, x, stackSpacing) => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(100, 50, 40, 40)), layer('1:2', '0:1', '"', box(x, 50, 40, 40))),
   )
@@ -80,7 +80,7 @@ test.each([
   expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'HORIZONTAL', stackSpacing })
 })
 
-test('what stands on a card’s ground stays there, and the ground grows with it', () => {
+test('layers on a card’s background keep their positions, and the background grows with the card', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', box(100, 50, 300, 80)),
@@ -95,7 +95,7 @@ test('what stands on a card’s ground stays there, and the ground grows with it
   expect(look().slice(1)).toEqual(['0 0 400 80', '15 20 40 40', '70 30 100 20'])
 })
 
-test('rows with thin lines between them stay close together', () => {
+test('rows with thin separator lines between them get no gap', () => {
   const heights = [40, 1, 40, 0, 40]
   const engine = testEngine(
     documentOf(
@@ -108,7 +108,7 @@ test('rows with thin lines between them stay close together', () => {
   expect(engine.readNode(frame!)).toMatchObject({ stackMode: 'VERTICAL', stackSpacing: 0 })
 })
 
-test('a label becomes a button with room around it, and rows taken together stay where they are', () => {
+test('auto layout turns a label into a button with padding, but moves no rows that already are in a column', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', {
@@ -130,7 +130,7 @@ test('a label becomes a button with room around it, and rows taken together stay
   expect(places(engine, rows, '1:3', '1:4')).toEqual(['0 0 100 48', '0 28 100 20', '0 56 100 20'])
 })
 
-test('a screen keeps its size however its layers lie, and a text goes on following its words', () => {
+test('a screen keeps its size with auto layout, and its texts still fit their characters', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 400, 600) }),
@@ -159,7 +159,7 @@ test('a screen keeps its size however its layers lie, and a text goes on followi
   ])
 })
 
-test('a phone screen stays as wide as it is when its headline grows, and a button goes on with its words', () => {
+test('a phone screen with auto layout keeps its width when a headline gets longer, but a button grows with its label', () => {
   const text = (characters: string, fields: Fields): Fields => ({
     ...fields,
     type: 'TEXT',
@@ -180,7 +180,7 @@ test('a phone screen stays as wide as it is when its headline grows, and a butto
   for (const frame of ['1:1', '1:4']) engine.runCommand('ADD_AUTO_LAYOUT', { refs: [frame] })
   engine.setProps(['1:3', '1:5'], { textData: { characters: headline } })
   expect(engine.readNode('1:1')!.size).toEqual({ x: 393, y: 852 })
-  // the rest of the screen is room, not padding
+  // the free space at the end of the screen didn't become padding, so layers can be aligned in it
   engine.setProps(['1:1'], { stackPrimaryAlignItems: 'MAX' })
   expect(places(engine, '1:2')).toEqual(['16 552 361 200'])
   expect(engine.readNode('1:4')!.size!.x).toBeGreaterThan(200)
@@ -189,7 +189,7 @@ test('a phone screen stays as wide as it is when its headline grows, and a butto
 test.each([
   ['one wide list', [[70, 740, 1268, 202]]],
   ['three cards', [0, 1, 2].map((i) => [70 + i * 430, 740, 400, 300])],
-])('a page of sections becomes a column, though things stand side by side in them: %s', (_, last) => {
+])('a page of sections becomes a column although some contain layers side by side: %s', (_, last) => {
   const things = [[80, 30, 69, 26], [890, 24, 349, 40], [60, 200, 726, 49], [858, 187, 485, 485], ...last]
   const engine = testEngine(
     documentOf(
@@ -209,7 +209,7 @@ test.each([
   expect(page.stackSpacing).toBeGreaterThan(0)
 })
 
-test('a card whose gaps are only nearly equal keeps its height, and goes on with its words', () => {
+test('a card with slightly different gaps keeps its height, and still fits its content', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 400, 310) }),
@@ -223,7 +223,7 @@ test('a card whose gaps are only nearly equal keeps its height, and goes on with
   expect(engine.readNode('1:1')?.stackPrimarySizing).toBe('RESIZE_TO_FIT_WITH_IMPLICIT_SIZE')
 })
 
-test('rows of a list are found inside a frame', () => {
+test('suggesting auto layout finds the rows of a list in a frame', () => {
   const row = (id: number, y: number) => [
     layer(`1:${id}`, '1:1', String.fromCharCode(33 + id), box(16, y, 40, 40)),
     layer(`1:${id + 1}`, '1:1', String.fromCharCode(34 + id), box(64, y + 10, 100, 20)),
@@ -246,7 +246,7 @@ test('rows of a list are found inside a frame', () => {
   })
 })
 
-test('a drop goes between the neighbours it is dropped between', () => {
+test('a layer dropped between two children is inserted between them', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', {
@@ -274,7 +274,7 @@ test('a drop goes between the neighbours it is dropped between', () => {
   })
 })
 
-test('in a single row only left and right say where a drop goes', () => {
+test('in a row with one line, only the horizontal position determines where a layer is dropped', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 10, ...box(0, 0, 200, 100) }
   const engine = testEngine(
     documentOf(
@@ -288,7 +288,7 @@ test('in a single row only left and right say where a drop goes', () => {
   expect([at(150, 5), at(150, 95), at(45, 95), at(5, 5)]).toEqual([2, 2, 1, 0])
 })
 
-test('a double click on one of several chosen columns asks for the size of them all', () => {
+test('a double click on one of several selected grid columns edits the size of all of them', () => {
   const tracks = setTrackCount({}, 'columns', 3, 1).frame as EngineNodeChange
   const rows = setTrackCount(tracks, 'rows', 1, 1).frame
   const grid = { type: 'FRAME', stackMode: 'GRID', ...tracks, ...rows, ...box(100, 100, 300, 100) }
@@ -310,7 +310,7 @@ test('a double click on one of several chosen columns asks for the size of them 
   expect(click(1, { clicks: 2 })).toMatchObject({ tracks: [0, 1, 2], edit: true })
 })
 
-test('rows of cards fill a grid row by row, and one dropped on another takes its cell', () => {
+test('cards fill a grid row by row, and a card dropped on another one takes its cell', () => {
   const cards = [box(120, 4, 100, 100), box(0, 120, 100, 100), box(2, 0, 100, 100), box(122, 122, 100, 100)]
   const engine = testEngine(
     documentOf(
@@ -326,12 +326,13 @@ test('rows of cards fill a grid row by row, and one dropped on another takes its
   const node = (ref: string) => engine.it.doc.node(ref)!
   const at = (x: number, y: number, ...moving: string[]) =>
     dropSlot(node('1:1'), { x, y }, moving.map(node))?.index
-  // the card's own cell, the next one, the last one; something new takes a place before the card there
+  // the positions are over the dragged card's own cell, the next cell and the last one; a new layer is inserted before
+  // the card in that cell
   expect([at(50, 50, '1:4'), at(160, 50, '1:4'), at(160, 160, '1:4'), at(160, 160)]).toEqual([0, 1, 3, 3])
   expect([at(50, 50, '1:5'), at(50, 160, '1:5')]).toEqual([0, 2])
 })
 
-test('what is drawn or pasted at a place of a row stands there in it', () => {
+test('a layer that is drawn or pasted over a row is inserted at that position', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 50 }),
@@ -357,12 +358,12 @@ test('what is drawn or pasted at a place of a row stands there in it', () => {
   expect(order().indexOf(engine.getSelection().refs[0]!)).toBeGreaterThan(0)
   expect(order().at(-1)).toBe('1:4')
   engine.undo()
-  // around the second one
+  // drawing a frame around the second layer moves that layer into the frame
   const frame = draw('FRAME', point(149, 0), point(251, 101))
   expect(order()).toEqual(['1:2', frame, '1:4'])
 })
 
-test('a copy pasted in place comes right after its original in a row, however that is turned', () => {
+test('pasting in place inserts the copy right after its original in a row, even if that is rotated', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL' }),
@@ -379,7 +380,7 @@ test('a copy pasted in place comes right after its original in a row, however th
   }
 })
 
-test('a grid child that fills its cells is drawn over as many as it shall cover', () => {
+test('resizing a grid child that fills its cells changes how many cells it covers', () => {
   const columns = setTrackCount({}, 'columns', 3, 1).frame as EngineNodeChange
   const flexible = setTrackSizing(columns, 'columns', [0, 1, 2], { type: 'FLEX', value: 1 })
   const grid = { ...flexible, ...setTrackCount(columns, 'rows', 1, 1).frame, gridReflowEnabled: true }
@@ -402,7 +403,7 @@ test('a grid child that fills its cells is drawn over as many as it shall cover'
   expect(places(engine, '1:2')).toEqual(['0 0 200 50'])
 })
 
-test('arrow keys take a grid child to the next cell, and whoever stands there to its own', () => {
+test('arrow keys swap a grid child with the one in the next cell', () => {
   const columns = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
   const grid = { ...columns, ...setTrackCount(columns, 'rows', 2, 1).frame }
   const [left, right] = grid.gridColumns!.entries!.map(({ id }) => id)
@@ -421,7 +422,7 @@ test('arrow keys take a grid child to the next cell, and whoever stands there to
   expect(places(engine, '1:2', '1:3')).toEqual(['100 100 100 100', '0 0 100 100'])
 })
 
-test('a flow may put its first child on top; what stands outside keeps its place', () => {
+test('auto layout can paint its first child on top, which doesn’t affect absolutely positioned children', () => {
   const overlap = {
     type: 'FRAME',
     stackMode: 'HORIZONTAL',
@@ -444,7 +445,7 @@ test('a flow may put its first child on top; what stands outside keeps its place
   expect(places(engine, '1:2', '1:3')).toEqual(['0 0 100 100', '50 0 100 100'])
 })
 
-test('an entry that fills its list stays as wide without it, though it got a layout of its own', () => {
+test('a list item that fills its list keeps its width when the list loses its auto layout or is ungrouped', () => {
   const list = {
     type: 'FRAME',
     stackMode: 'VERTICAL',
@@ -469,13 +470,13 @@ test('an entry that fills its list stays as wide without it, though it got a lay
 })
 
 const avatars = [0, 30, 60].map((x, i) => layer(`1:${i + 2}`, '1:1', '!"#'[i]!, box(x, 0, 40, 40)))
-/** As painted, back to front, with their places. */
+/** Returns the children of a layer in paint order, back to front, with their x positions. */
 const painted = ({ it }: TestEngine, ref: string) =>
   paintOrder(it.doc.node(ref)!, it.doc.node(ref)!.nodes).map(
     (node) => `${node.key} ${node.laid.transform.m02}`,
   )
 
-test('overlapping avatars cover each other as before with and without their layout', () => {
+test('overlapping avatars keep their paint order when auto layout is removed and added', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: -10, stackReverseZIndex: true } as const
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', row), ...avatars))
   const before = ['1:4 60', '1:3 30', '1:2 0']
@@ -492,7 +493,7 @@ test('overlapping avatars cover each other as before with and without their layo
   expect(painted(engine, '0:1')).toEqual(before)
 })
 
-test('a masked picture gets its layout around it, and an instance keeps that of its component', () => {
+test('a masked group gets a frame with auto layout around it, and an instance keeps the auto layout of its component', () => {
   const group = { type: 'FRAME', resizeToFit: true, ...box(0, 0, 100, 100) }
   const row = { type: 'SYMBOL', stackMode: 'HORIZONTAL' }
   const engine = testEngine(
@@ -516,7 +517,7 @@ test('a masked picture gets its layout around it, and an instance keeps that of 
   expect(engine.command('REMOVE_AUTO_LAYOUT', { refs: ['1:5'] })).toBe(E_INVALID)
 })
 
-test('cards keep their lines and their order in a layout of their own', () => {
+test('cards from a wrapping row keep their lines and their order in an auto layout of their own', () => {
   const cards = (parent: string) =>
     Array.from({ length: 6 }, (_, i) =>
       layer(`1:${i + 2}`, parent, '!"#$%&'[i]!, box((i % 3) * 110, i < 3 ? 0 : 110, 100, 100)),
@@ -544,7 +545,7 @@ test('cards keep their lines and their order in a layout of their own', () => {
   expect(free.readNode(frame!, { childIds: true })!.childIds).toEqual(refs)
 })
 
-test('a row that counts strokes notices one that comes or goes', () => {
+test('a row whose strokes take up space is laid out again when a stroke is added or removed', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', bordersTakeSpace: true } as const
   const black = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } } as const
   const engine = testEngine(
@@ -559,18 +560,18 @@ test('a row that counts strokes notices one that comes or goes', () => {
     return engine.readNode('1:1')!.size!.x
   }
   expect([wide('1:2', { strokePaints: [black] }), wide('1:2', { strokePaints: [] })]).toEqual([120, 100])
-  // one that a style brings, too
+  // a stroke from a style takes up space too
   const style = { guid: '1:3' }
   expect(wide('1:2', { styleIdForStrokeFill: style })).toBe(120)
   expect(wide('1:3', { fillPaints: [{ ...black, visible: false }] })).toBe(100)
 })
 
-test('a layer that goes out of each of many rows has each row laid out a few times, not once for each other one', () => {
+test('deleting a layer from each of many rows lays out each row only a few times', () => {
   const rows = Array.from({ length: 60 }, (_, i) => i + 10)
   const engine = testEngine(
     documentOf(
       ...rows.flatMap((i) => [
-        // recorded in another size than it has
+        // the recorded size differs from the one that layout computes
         layer(`1:${i}`, '0:1', String.fromCharCode(i + 33), {
           type: 'FRAME',
           stackMode: 'HORIZONTAL',

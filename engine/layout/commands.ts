@@ -21,9 +21,12 @@ import { endFlow, fillInstead, fillingOf, isPlacedByFlow, tiesOf } from './stand
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
 const hasLayout = (node: DocNode) => isFlow(node.get('stackMode'))
-/** Instances keep the layout of their component, and with it their size. */
+/** Whether auto layout can be removed from a layer. Instances keep the auto layout of their component. */
 const mayEndLayout = (node: DocNode) => hasLayout(node) && !isInstance(node)
-/** Groups become frames by it. What lies under a mask would no longer lie there. */
+/**
+ * Whether auto layout can be added to this layer itself, which turns a group into a frame. A layer with a mask in it
+ * needs a new frame around it instead, as auto layout would move the masked layers away from the mask.
+ */
 const takesLayout = (node: DocNode) =>
   !isInstance(node) && (isFrame(node) || isGroup(node)) && !node.nodes.some((child) => child.get('mask'))
 
@@ -36,7 +39,7 @@ const itemOf = (node: DocNode): Item => ({
   hugs: { x: hugsText(node, 'x'), y: hugsText(node, 'y') },
 })
 
-/** Turns what stands in a frame into the row or column it already looks like. */
+/** Adds auto layout to a frame, with the direction, gaps and padding that its children already seem to have. */
 function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direction) {
   const children = frame.nodes.filter(standsInFlow)
   if (!children.length) {
@@ -45,11 +48,12 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
     return
   }
   const found = findLayout(frame.laid.size, children.map(itemOf), keepsSize, asked)
-  // Written before anything moves: the frame stays a plain one until everything stands in order
+  // The frame becomes a row or column last, when its children are in their final order. Otherwise each change of the
+  // order would move them
   const ordered = found.order.map((from) => children[from]!)
   const isFirstOnTop = firstLiesOnTop(frame, ordered)
   const moving = new Set<DocNode>()
-  // whoever comes next of those that aren't placed yet stays where it is
+  // Children that already are in the right order keep their index, and only the others count as moved
   let next = 0
   const placed = new Set<DocNode>()
   for (const child of ordered) {
@@ -64,7 +68,7 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
   write.set(frame, { ...found.container, stackReverseZIndex: isFirstOnTop || undefined })
 }
 
-/** Whether those that lie over each other in a line are drawn with the first in front, as avatars often are. */
+/** Whether layers that overlap in a row or column are painted with the first one in front, as avatars often are. */
 function firstLiesOnTop(frame: DocNode, ordered: readonly DocNode[]): boolean {
   const boxes = ordered.map((node) => itemOf(node).box)
   const pairs = ordered
@@ -89,7 +93,8 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
     it.select([only.key])
     return [only.key]
   }
-  // Rows taken together inside a layout keep their places; anything else gets room around it, as a button needs
+  // The new frame gets padding, as a button needs it around its label. Layers that already are in an auto layout, or on
+  // the background of a card, keep their positions instead
   const together = nodes.length > 1 && nodes.some((node) => node.parent && hasLayout(node.parent))
   const filling = fillingOf(nodes)
   const isCard = standOnGround(it, nodes)
@@ -109,7 +114,10 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
   return [frame.key]
 }
 
-/** What goes on laying out layers that stand in several lines of a row that wraps; null for others. */
+/**
+ * For layers from several lines of a wrapping row: returns the layout fields and the order with which their new frame
+ * keeps these lines. Returns null for other layers.
+ */
 function linesAround(nodes: readonly DocNode[]) {
   const { parent } = nodes[0]!
   if (!parent || !isWrapped(parent)) return null
@@ -139,15 +147,18 @@ const LINES = [
   'stackReverseZIndex',
 ] as const
 
-/** Whether the rearmost of some layers lies under all the others, as a card's or a button's ground does. */
+/** Whether the rearmost layer is larger than all others and behind them, like the background of a card or a button. */
 function standOnGround(it: EngineInstance, nodes: readonly DocNode[]): boolean {
   const [ground, ...others] = inOrder(it, outermost(nodes)).map(layerBox)
   const above = unionBoxes(others)
-  // one that is as large was pasted onto it
+  // a layer of the same size isn't a background: one of the two was probably pasted over the other
   return !!above && contains(ground!, above) && !contains(above, ground!)
 }
 
-/** Rows and columns inside a frame get frames and layouts of their own, from the inside out. */
+/**
+ * Adds auto layout to a frame and to the frames in it, innermost first. Rows and columns that it finds among the
+ * children get a frame of their own.
+ */
 function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => string) {
   for (const child of [...frame.nodes])
     if (isFrame(child) && takesLayout(child) && !hasLayout(child) && child.nodes.length)
@@ -169,7 +180,10 @@ function suggest(it: EngineInstance, write: Write, frame: DocNode, name: () => s
 const covers = (node: DocNode, frame: DocNode) =>
   node.laid.size.x >= frame.laid.size.x - 1 && node.laid.size.y >= frame.laid.size.y - 1
 
-/** Layers whose places along the direction overlap stand in one line across it. */
+/**
+ * Divides layers into lines. Layers that overlap vertically are in the same line; if `down` is false, those that
+ * overlap horizontally.
+ */
 function overlapping(nodes: readonly DocNode[], down: boolean): DocNode[][] {
   const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const sorted = nodes
@@ -192,7 +206,7 @@ function* withLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
   }
 }
 
-/** The frames among the layers that a command is for. */
+/** Returns the layers for which `fits` is true. If there are none, refuses the running command. */
 function needFrames(
   nodes: Iterable<DocNode>,
   it: EngineInstance,

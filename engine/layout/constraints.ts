@@ -3,10 +3,13 @@ import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { kindOf } from './cell.ts'
 
-/** Turned by a quarter, or by three of them. */
+/** Whether a transform rotates a layer by 90° or 270°, so that its width runs vertically. */
 export const isQuarterTurned = ({ m00, m11 }: Matrix): boolean => Math.abs(m00) < 1e-9 && Math.abs(m11) < 1e-9
 
-/** How a layer lies in the container whose edges it follows: what lies in a group follows those around that. */
+/**
+ * Returns a layer's transform relative to the container whose edges it follows. A layer in a group follows the
+ * container around the group, so the transforms of the groups in between are included.
+ */
 export function lieIn(transform: Matrix, parent: Layer | null): Matrix {
   let full = transform
   for (let up = parent; up && kindOf(up) === 'GROUP'; up = up.parent)
@@ -14,11 +17,17 @@ export function lieIn(transform: Matrix, parent: Layer | null): Matrix {
   return full
 }
 
-/** Whether a layer lies on its side between the edges that it follows, so that its height goes across. */
+/**
+ * Whether a layer is rotated by 90° or 270° in the container whose edges it follows. Its height then depends on the
+ * container's width.
+ */
 export const isOnSide = (transform: Matrix | undefined, parent: Layer | null): boolean =>
   !!transform && isQuarterTurned(lieIn(transform, parent))
 
-/** One side of a child after its container went from `was` to `is`. */
+/**
+ * Applies a constraint on one axis. Returns the new start and length of a child whose container was `was` long and is
+ * now `is` long.
+ */
 export function constrain(
   type: ConstraintType,
   start: number,

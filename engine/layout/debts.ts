@@ -7,8 +7,9 @@ import type { Write } from '../steps/write.ts'
 import { settingOf, textStarted } from '../text/texts.ts'
 
 /**
- * Texts written here while their font was still on its way: their boxes are those of a stand-in. Once the font is
- * there the right ones are stored, by the engine that wrote the text and no other.
+ * Texts that were written here before their font had loaded, so their boxes were measured with a fallback font. Once
+ * the font has loaded, the correct boxes are stored. Only the engine that wrote a text does this; otherwise every open
+ * editor would store them.
  */
 const debts = new WeakMap<Doc, Set<DocNode>>()
 

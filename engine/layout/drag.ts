@@ -1,7 +1,10 @@
 import type { EngineInstance } from '../instance.ts'
 import type { InputMode, KeyInput, PointerInput } from '../kernel.ts'
 
-/** One drag of a handle. Escape, a lost window or another mode takes back what it wrote. */
+/**
+ * A drag of a handle on the canvas. Escape, a window that loses focus, or another input mode cancels the drag and
+ * reverts what it has written.
+ */
 export abstract class HandleDrag implements InputMode {
   protected moved = false
   protected over = false

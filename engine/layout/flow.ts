@@ -1,16 +1,21 @@
 import type { StackJustify } from '../../src/shared/schema/index.ts'
 
-/** Sides never get smaller than this. */
+/** The smallest width or height that layout gives to a layer. */
 export const LEAST = 0.01
 
 export interface Filler {
+  /** The layer's share of the free space, relative to the other layers' shares. */
   grow: number
-  /** 0: none. */
+  /** Minimum length, or 0 for none. */
   min: number
+  /** Maximum length, or 0 for none. */
   max: number
 }
 
-/** Shares free room by growth; who would break a limit gets that limit and leaves the sharing. */
+/**
+ * Divides free space among layers in proportion to `grow`. A layer that would exceed its minimum or maximum length gets
+ * exactly that, and the others share the rest.
+ */
 export function shareRoom(free: number, fillers: readonly Filler[]): number[] {
   const sizes = new Array<number>(fillers.length).fill(-1)
   let rest = free
@@ -21,7 +26,8 @@ export function shareRoom(free: number, fillers: readonly Filler[]): number[] {
     let over = 0
     for (let i = 0; i < fillers.length; i++)
       if (sizes[i] < 0) over += limited(unit * fillers[i].grow, fillers[i]) - unit * fillers[i].grow
-    // Those pushed the way the sum leans are final; the others may still change
+    // As in CSS flexbox: if the limits add more length than they remove, layers at their minimum are final, otherwise
+    // those at their maximum. The others share the remaining space in the next round
     let frozen = 0
     for (let i = 0; i < fillers.length; i++) {
       if (sizes[i] >= 0) continue
@@ -39,17 +45,21 @@ export function shareRoom(free: number, fillers: readonly Filler[]): number[] {
   return sizes.map((size) => Math.max(LEAST, size))
 }
 
-/** Within limits, of which the lower one wins. */
+/** Returns a length within its limits. If the minimum is larger than the maximum, the minimum applies. */
 export function limited(size: number, { min, max }: { min: number; max: number }): number {
   const held = max > 0 && size > max ? max : size
   return min > 0 && held < min ? min : held
 }
 
-/** The length from which the same one follows again, near the one that it had last. */
+/**
+ * Finds a length for which `next` returns the same length, starting from `last`. Needed where a length depends on
+ * itself: a higher row makes the photo in it wider, which leaves less width for a text, and that makes the row higher.
+ */
 export function steady(last: number, next: (length: number) => number): number {
   let length = last
-  // one that is too short and one that is too long, and by how much
+  // the last length that was too short, and how much was missing
   let short: { length: number; off: number } | undefined
+  // the last length that was too long
   let long: typeof short
   for (let i = 0; i < 40; i++) {
     const off = next(length) - length
@@ -58,7 +68,7 @@ export function steady(last: number, next: (length: number) => number): number {
     else long = { length, off }
     if (!short || !long) length += off
     else {
-      // a straight line mostly leads there at once, halves do in any case
+      // interpolation usually finds the length at once, and halving the interval finds it in any case
       const share = i % 2 ? short.off / (short.off - long.off) : 0.5
       length = short.length + (long.length - short.length) * share
     }
@@ -66,7 +76,10 @@ export function steady(last: number, next: (length: number) => number): number {
   return length
 }
 
-/** Where a row of things begins and how far apart they stand; `used` is their own length, without gaps. */
+/**
+ * Returns where the first of several items starts and how large the gaps between them are, for a given alignment.
+ * `used` is the total length of the items without gaps.
+ */
 export function spread(
   justify: StackJustify,
   inner: number,

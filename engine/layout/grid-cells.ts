@@ -17,7 +17,7 @@ interface StoredTrack extends TrackSize {
   id: string
 }
 
-/** Tracks of one axis in order, as a record holds them. */
+/** Returns a grid's columns or rows in their order, as its record stores them. */
 export function storedTracks(list?: GUIDPositionMap, sizes?: GUIDGridTrackSizeMap): StoredTrack[] {
   const byId = new Map<string, GridTrackSize | undefined>()
   for (const { id, trackSize } of sizes?.entries ?? []) if (id) byId.set(guidKey(id), trackSize)
@@ -34,17 +34,17 @@ export function storedTracks(list?: GUIDPositionMap, sizes?: GUIDGridTrackSizeMa
 const HUG: TrackSize = { type: 'HUG', value: 1 }
 const grids = new WeakMap<Cell, GridCells>()
 
-/** The tracks of a grid while it is laid out, and who stands where. */
+/** The columns and rows (tracks) of a grid while it is laid out, and the cells that its children occupy. */
 export class GridCells {
   readonly columns: TrackSize[]
-  /** Those that came as needed stand behind the stored ones. */
+  /** The stored rows, followed by the rows that were added because the children need them. */
   readonly rows: TrackSize[]
   private readonly places = new Map<Cell, Place>()
   private readonly columnGap: number
   private readonly rowGap: number
   private widths: number[] = []
   private heights: number[] = []
-  /** What the tracks came to on an axis that takes its length from them. */
+  /** The total length of the tracks on each axis, as it results from their content. −1 if it wasn't computed. */
   private hugged = { width: -1, height: -1 }
 
   static of(cell: Cell): GridCells {
@@ -65,7 +65,7 @@ export class GridCells {
         column: indexOf(columns, kid.layer.get('gridColumnAnchor')),
         row: indexOf(rows, kid.layer.get('gridRowAnchor')),
         columns: Math.max(1, kid.layer.get('gridColumnSpan')),
-        // rows come as needed, and a damaged span would need millions
+        // rows are added as needed, so a wrong span in a damaged file could create millions of them
         rows: Math.min(Math.max(rows.length, MAX_GRID_TRACKS), Math.max(1, kid.layer.get('gridRowSpan'))),
       })),
       columns.length,
@@ -94,7 +94,7 @@ export class GridCells {
     return (this.hugged.width = total(widths, this.columnGap))
   }
 
-  /** Empty rows at the end of a grid that hugs take neither height nor gap. */
+  /** Returns the height of all rows together. Empty rows at the end count only if their height is fixed. */
   contentHeight(room: (kid: Cell) => number): number {
     let used = this.rows.length
     const last = this.usedRows
@@ -127,7 +127,7 @@ export class GridCells {
     return total(this.widths.slice(column, column + columns), this.columnGap)
   }
 
-  /** Up to the last row that holds something. */
+  /** The number of rows up to the last one that contains a child. */
   get usedRows(): number {
     return Math.max(0, most([...this.places.values()].map(({ row, rows }) => row + rows)))
   }
@@ -136,7 +136,7 @@ export class GridCells {
     return this.places.get(kid) as Place
   }
 
-  /** The cell under a point, or the nearest one. */
+  /** Returns the cell at a point, or the nearest one. Coordinates are relative to the area inside the padding. */
   cellAt(x: number, y: number): { column: number; row: number; box: Box } {
     const column = trackAt(this.widths, this.columnGap, x)
     const row = trackAt(this.heights, this.rowGap, y)
@@ -149,14 +149,14 @@ export class GridCells {
     return { column, row, box }
   }
 
-  /** Start and length of every track. */
+  /** Returns the start and length of each column or row. */
   tracks(axis: 'columns' | 'rows'): { start: number; length: number }[] {
     const lengths = axis === 'columns' ? this.widths : this.heights
     const gap = axis === 'columns' ? this.columnGap : this.rowGap
     return lengths.map((length, i) => ({ start: offset(lengths, i, gap), length }))
   }
 
-  /** A child's cells, measured from the inside of the paddings. */
+  /** Returns the box of the cells that a child occupies, relative to the area inside the padding. */
   boxOf(kid: Cell): Box {
     const { column, row, columns, rows } = this.places.get(kid) as Place
     return {
@@ -168,7 +168,10 @@ export class GridCells {
   }
 }
 
-/** Null where the tracks themselves made the length: shares of it would differ from what they hold. */
+/**
+ * Returns the length that the tracks have to share. Null if this length results from the tracks themselves, as
+ * fractions of it could differ from what their content needs.
+ */
 const definite = (inner: number, hugged: number) => (Math.abs(inner - hugged) < 0.001 ? null : inner)
 
 const total = (lengths: readonly number[], gap: number) =>

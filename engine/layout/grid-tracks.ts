@@ -32,15 +32,24 @@ export interface TrackSelection {
 const AXES = ['COLUMNS', 'ROWS'] as const
 const sharedAxis = (axis: TrackSelection['axis']): GridAxis => (axis === 'COLUMNS' ? 'columns' : 'rows')
 
-/** By their names: others may add and remove tracks meanwhile. */
+/**
+ * The grid columns or rows that are selected in each engine. They are stored by id, as other users may add and remove
+ * some in the meantime.
+ */
 const selections = new WeakMap<
   EngineInstance,
   Omit<TrackSelection, 'tracks'> & { names: readonly string[] }
 >()
-/** What a click on one of several left alone: a second one asks for the size of them all. */
+/**
+ * The selected tracks before a click reduced the selection to one of them. If the click becomes a double click, all of
+ * them are selected again and their size is edited.
+ */
 const left = new WeakMap<EngineInstance, TrackSelection>()
 
-/** The chosen tracks of the selected grid, also when they are gone; null once something else is selected. */
+/**
+ * Returns the selected columns or rows of the selected grid. The list is empty if they were deleted meanwhile. Returns
+ * null if another layer is selected.
+ */
 function selectedTracks(it: EngineInstance): TrackSelection | null {
   const chosen = selections.get(it)
   const frame = chosen && it.doc.node(chosen.frame)
@@ -48,12 +57,14 @@ function selectedTracks(it: EngineInstance): TrackSelection | null {
     const { axis, names } = chosen
     return { frame: chosen.frame, axis, tracks: tracksNamed(recordOf(frame), sharedAxis(axis), names) }
   }
-  // or Delete would take them, not the grid, when it is selected again
+  // otherwise the Delete key would remove these tracks, not the grid, when the grid is selected again
   selections.delete(it)
   return null
 }
 
-/** Chooses tracks; `edit` asks the page for the field of their size. */
+/**
+ * Selects columns or rows of a grid and notifies the page. With `edit`, the page shows an input field for their size.
+ */
 export function selectTracks(it: EngineInstance, chosen: TrackSelection, edit = false) {
   const frame = it.doc.node(chosen.frame)
   const pills = frame?.get('stackMode') === 'GRID' ? pillsOf(it, frame, chosen.axis) : []
@@ -75,7 +86,9 @@ export function selectTracks(it: EngineInstance, chosen: TrackSelection, edit = 
 
 // ---------------------------------------------------------------- writing tracks
 
-/** The shared rules for tracks read records as pages see them. */
+/**
+ * Returns the fields of a grid or its child in the form that pages use, which the shared functions for tracks expect.
+ */
 const recordOf = (node: DocNode): EngineNodeChange =>
   nodeToEngine({
     gridColumns: node.get('gridColumns'),
@@ -99,7 +112,10 @@ function apply(it: EngineInstance, frame: DocNode, label: string, change: TrackC
   })
 }
 
-/** Delete takes the chosen tracks before it takes the grid; false when there are none. */
+/**
+ * Deletes the selected columns or rows. Returns false if there are none, so that the Delete key deletes the grid
+ * itself.
+ */
 export function removeSelectedTracks(it: EngineInstance): boolean {
   const chosen = selectedTracks(it)
   const frame = chosen && it.doc.node(chosen.frame)
@@ -121,12 +137,15 @@ function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis
   apply(it, frame, axis === 'COLUMNS' ? 'Add column' : 'Add row', change)
 }
 
-/** Rows that came as children needed them become tracks with the step that needed them. */
+/**
+ * If a grid adds rows automatically, stores the rows that its children need. They become part of the undo step that
+ * made them necessary.
+ */
 export function storeRows(doc: Doc, frame: DocNode) {
   if (frame.get('gridAutoTracks') === 'ROWS' && frame.nodes.length) storeUsedRows(doc, frame)
 }
 
-/** Makes tracks of all rows that hold something. */
+/** Adds stored tracks for all rows up to the last one with a child. */
 export function storeUsedRows(doc: Doc, frame: DocNode) {
   const record = recordOf(frame)
   const stored = tracksOf(record, 'rows').length
@@ -139,7 +158,10 @@ export function storeUsedRows(doc: Doc, frame: DocNode) {
 
 const PILL = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
 
-/** Boxes of the pills beside a grid, on screen: above it for columns, left of it for rows. */
+/**
+ * Returns the boxes of the labels ("pills") next to a grid, one for each column or row. They are in CSS pixels on the
+ * canvas: above the grid for columns, to the left of it for rows.
+ */
 export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
   const { cell, grid } = laidGrid(frame)
   const { left, top } = cell.padding
@@ -147,7 +169,7 @@ export function pillsOf(it: EngineInstance, frame: DocNode, axis: TrackSelection
   const { zoom } = it.camera
   const origin = it.toScreen(m02, m12)
   const { thickness, gap, title } = PILL
-  // The frame's title stands between the grid and the pills of its columns
+  // the frame's name is between the grid and the labels of its columns
   const above = gap + thickness + (frame.parent?.type === 'CANVAS' ? title : 0)
   return grid.tracks(sharedAxis(axis)).map(({ start, length }) =>
     axis === 'COLUMNS'
@@ -186,7 +208,7 @@ const plusOf = (pills: readonly Box[], axis: TrackSelection['axis']): Box | null
 const inside = ({ x, y, width, height }: Box, p: PointerInput) =>
   p.x >= x && p.y >= y && p.x <= x + width && p.y <= y + height
 
-/** As one would type it. */
+/** Returns a track's size as the user would type it, such as "1fr" or "120". */
 function labelOf({ type, value }: { type: string; value: number }): string {
   const number = Math.round(value * 100) / 100
   return type === 'HUG' ? t('Hug') : type === 'FLEX' ? `${number}fr` : String(number)
@@ -239,7 +261,7 @@ export const trackPills: ChromeLayer = {
   },
 }
 
-/** The track whose far end is under the pointer. */
+/** Returns the index of the track whose right or bottom edge is under the pointer, or −1 if there is none. */
 function edgeAt(pills: readonly Box[], axis: TrackSelection['axis'], p: PointerInput): number {
   return pills.findIndex(({ x, y, width, height }) =>
     axis === 'COLUMNS'
@@ -259,7 +281,7 @@ function choose(
   left.delete(it)
   const same = now?.axis === axis && now.frame === frame.key ? now.tracks : []
   const isChosen = same.includes(index)
-  // a press on one of several may be the start of dragging them all
+  // if several tracks are selected, pressing one of them keeps the selection, as it may start a drag of all of them
   const alone = isChosen ? same : [index]
   const toggled = isChosen ? same.filter((i) => i !== index) : [...same, index]
   const tracks = p.shift || p.primary ? toggled : alone
@@ -277,14 +299,14 @@ function drawPill(pen: ChromePen, box: Box, label: string, axis: TrackSelection[
     pen.text(label, x - width / 2, y + 4, color, 11)
     return
   }
-  // Rows are read from below, like the numbers of a ruler
+  // Labels of rows are read from bottom to top, like the numbers of a vertical ruler
   pen.canvas.save()
   pen.canvas.rotate(-90, x, y)
   pen.text(label, x - width / 2, y + 4, color, 11)
   pen.canvas.restore()
 }
 
-/** Drags a track to another place, or its end to another size. */
+/** A drag that moves a grid's column or row to another position, or moves its edge to resize it. */
 class TrackDrag extends HandleDrag {
   private to: number
   private readonly pills: readonly Box[]
@@ -355,7 +377,7 @@ class TrackDrag extends HandleDrag {
     selectTracks(it, { frame: frame.key, axis, tracks: moving.map((_, i) => first + i) })
   }
 
-  /** Where the dragged track would go. */
+  /** Draws a line at the position to which the column or row would be moved. */
   drawPlace(pen: ChromePen) {
     if (!this.moved || this.sizes) return
     const next = this.pills[this.to]

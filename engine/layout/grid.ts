@@ -5,18 +5,21 @@ export interface TrackSize {
   value: number
 }
 
-/** How much room an item needs on an axis. */
+/** How much space an item needs on one axis, and which tracks (columns or rows) it occupies. */
 export interface Need {
   start: number
   span: number
   room: number
-  /** It fills its cells: their size made this room, so it has no say where anything else does. */
+  /**
+   * Whether the item fills its cells. Its size then results from the tracks, so it doesn't determine theirs unless they
+   * contain nothing else.
+   */
   fills?: boolean
 }
 
 /**
- * Lengths of the tracks of one axis. `inner` is the room between the paddings, null on an axis that takes its
- * length from the tracks. They aren't rounded: three equal columns still end at the edge.
+ * Returns the lengths of a grid's columns or rows. `inner` is the length between the paddings, or null if the grid's
+ * size results from its tracks. The lengths aren't rounded, so that three equal columns end exactly at the edge.
  */
 export function trackLengths(
   tracks: readonly TrackSize[],
@@ -29,7 +32,8 @@ export function trackLengths(
   const held = new Set<number>()
   for (const { start, span, fills } of needs)
     if (!fills) for (let i = start; i < start + span; i++) held.add(i)
-  // what only fills shares the room that is left; where none is defined it keeps the size that it has
+  // tracks that contain only items that fill them share the remaining space. If there is none to share, they keep the
+  // size of these items
   const shares = inner !== null && !types.includes('FLEX')
   const asks = ({ start, span, fills }: Need) => {
     if (!fills) return true
@@ -41,7 +45,7 @@ export function trackLengths(
   for (const { start, span, room } of asking)
     if (span === 1 && types[start] === 'HUG') lengths[start] = Math.max(lengths[start], room)
   for (const { start, span, room } of asking) {
-    // a fraction gives it what it lacks
+    // an item that spans a flexible track needs no more space from the other tracks, as the flexible one grows
     if (span < 2 || types.slice(start, start + span).includes('FLEX')) continue
     let lack = room - gap * (span - 1)
     const hugging: number[] = []
@@ -58,7 +62,7 @@ export function trackLengths(
     for (let i = 0; i < tracks.length; i++)
       if (types[i] === 'FLEX') lengths[i] = (Math.max(0, free) * tracks[i].value) / fractions
   } else if (free > 0 && shares) {
-    // A new grid shows its cells before anything lies in them
+    // Empty tracks share the free space, so that a new grid shows its cells before it has any children
     const empty = types.flatMap((type, i) => (type === 'HUG' && !held.has(i) ? [i] : []))
     for (const i of empty) lengths[i] += free / empty.length
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findLayout } from './infer.ts'
 
-test('a row of any number of layers is one', () => {
+test('finds a row of 150,000 layers', () => {
   const items = Array.from({ length: 150_000 }, (_, i) => ({
     box: { x: i * 20, y: 0, width: 10, height: 10 },
     isText: false,
@@ -13,7 +13,7 @@ test('a row of any number of layers is one', () => {
   })
 })
 
-test('a card keeps the same room on both sides where a long text is cut off', () => {
+test('a card whose long text is cut off gets the same padding on both sides', () => {
   const item = (y: number, width: number, height: number, isText = false) => ({
     box: { x: 10, y, width, height },
     isText,

@@ -3,34 +3,37 @@ import { union } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 
-/** A layer as far as the search for a layout looks at it, in its container's space. */
+/** What the search for an auto layout has to know about a layer. The box is in the container's coordinates. */
 export interface Item {
   box: Box
   isText: boolean
-  /** The sides that follow its words: they can't follow its container as well. */
+  /** Whether the width and height fit the layer's text. A side that does can't fill the container as well. */
   hugs: { x: boolean; y: boolean }
 }
 
 export interface FoundLayout {
   container: Partial<NodeChange>
-  /** Places of the items in the order of the flow. */
+  /** Indexes of the items in the order that they have in the row or column. */
   order: number[]
-  /** What each item gets, by its old place. */
+  /** Fields to write to each item, in the original order of the items. */
   items: Partial<NodeChange>[]
 }
 
-/** Between and around layers where nothing shows what was meant. */
+/** The gap or padding if the positions of the layers don't suggest one. */
 export const DEFAULT_SPACE = 10
 
-/** Two edges this near count as one. */
+/** Edges that are at most this far apart count as equal. */
 const NEAR = 1
 
-/** Paddings may be uneven by this much where they are too small to compare. */
+/** Paddings may differ by this much and still count as equal, as small ones are hard to compare. */
 const ODD = 12
 
 export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
 
-/** Finds the row or column that things already stand in. `keepsSize`: the container is there to stay as it is. */
+/**
+ * Finds the row or column in which layers are already arranged, and returns the auto layout fields that keep them
+ * there. `keepsSize`: whether the container must keep its size. `asked`: the direction that the user chose, if any.
+ */
 export function findLayout(
   size: { x: number; y: number },
   items: readonly Item[],
@@ -38,7 +41,7 @@ export function findLayout(
   asked?: 'HORIZONTAL' | 'VERTICAL',
 ): FoundLayout {
   const fields: Partial<NodeChange>[] = items.map(() => ({}))
-  // A layer behind all others that covers the frame is its ground
+  // A layer behind all others that covers the whole frame is its background
   const ground = items.length > 1 && covers(items[0].box, size) ? 0 : -1
   if (ground === 0)
     fields[0] = {
@@ -55,17 +58,17 @@ export function findLayout(
     ? (['x', 'width', 'x'] as const)
     : (['y', 'height', 'y'] as const)
   const lines = linesOf(flow, items, down)
-  // cards in rows are read row by row
+  // cards in several rows are ordered row by row
   const isGrid = lines.some((line) => line.items.length > 1)
   const isRead = !down && isGrid && bandsAlong(boxes, 'y', 'height') > 1
   const order = (isRead ? linesOf(flow, items, true) : lines).flatMap((line) => line.items)
-  // what stands side by side says together where it starts
+  // layers next to each other count as one box when the alignment is determined
   const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(union))
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
-  // things lie over each other on purpose only where all of them do
+  // layers overlap intentionally only if all neighbours do; otherwise the gap is at least 0
   const smallest = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
   const between = gaps.length ? Math.max(smallest, Math.round(median(gaps))) : DEFAULT_SPACE
-  // one that hid another, such as a copy pasted onto it, is to be seen beside it
+  // if a layer is completely covered by another, such as by its own copy, they are placed next to each other
   const hides = between < -NEAR && between <= NEAR - least(boxes.map((box) => box[length]))
   const gap = hides ? DEFAULT_SPACE : between
   const first = least(boxes.map((box) => box[start]))
@@ -83,15 +86,16 @@ export function findLayout(
   )
   const stretched = keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText))
   if (stretched) for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
-  // what stood side by side across the direction stands one after the other from now on
+  // the length of all layers in a line, including those that were next to each other across the direction
   const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
   const widest = most(boxes.map((box) => box[crossLength]))
-  // gaps that were only nearly equal are made up for behind the last thing
+  // if the gaps weren't exactly equal, the padding at the end makes up for the difference
   const left = size[side] - before - content - after
   const exactAlong = Math.abs(left) <= Math.max(NEAR, gaps.length / 2) && after + left >= 0
   const behind = keepsSize && exactAlong ? after + left : after
-  // the rest of a screen is no padding: it is there to align things in, and for those that are to fill it; and where a
-  // long text is cut off, nothing tells how far the others are to keep from that edge
+  // The empty rest of a screen isn't padding: layers can be aligned in it or fill it. Where a long text is cut off at
+  // the edge, its distance from that edge doesn't show the padding either. In both cases the padding of the opposite
+  // side is used
   const padding = (near: number, far: number, isCut: boolean) =>
     keepsSize && (isCut || (far > near && !isLike(near, far))) ? near : far
   const aligned = alignment(wholes, crossStart, crossLength, low, high)
@@ -109,7 +113,7 @@ export function findLayout(
       stackVerticalPadding: down ? before : above,
       stackPaddingBottom: down ? end : beside,
       stackPrimarySizing: !keepsSize || (exactAlong && isLike(before, behind)) ? HUG : 'FIXED',
-      // a screen's column stays as wide as the screen, however long its headline gets
+      // a column that keeps its size also keeps its width when a text in it gets longer
       stackCounterSizing:
         !keepsSize || (!down && exactAcross && !stretched && isLike(above, below)) ? HUG : 'FIXED',
       stackPrimaryAlignItems: 'MIN',
@@ -118,10 +122,15 @@ export function findLayout(
   }
 }
 
-/** Whether room on two sides was meant as one padding, as in a button or a card. Behind the rest of a screen is more. */
+/**
+ * Whether two distances are similar enough to be meant as equal padding, as in a button or a card. The empty rest of a
+ * screen is much larger than the padding at its start.
+ */
 const isLike = (a: number, b: number) => Math.abs(a - b) <= Math.max(ODD, Math.min(a, b) / 2)
 
-/** In order along the direction; things side by side across it, as in a grid, stand in one line. */
+/**
+ * Divides items into lines along the direction. Items next to each other across it, as in a grid, are in the same line.
+ */
 function linesOf(flow: readonly number[], items: readonly Item[], down: boolean) {
   const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const [side, width] = down ? (['x', 'width'] as const) : (['y', 'height'] as const)
@@ -148,7 +157,10 @@ const covers = (box: Box, size: { x: number; y: number }) =>
   Math.abs(box.width - size.x) <= NEAR &&
   Math.abs(box.height - size.y) <= NEAR
 
-/** Into how many bands a line straight across the axis can part boxes without cutting one. */
+/**
+ * Returns the number of groups into which boxes can be divided by straight lines across an axis without cutting any
+ * box.
+ */
 export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
   let [bands, end] = [0, Number.NEGATIVE_INFINITY]
   for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
@@ -159,8 +171,8 @@ export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'wid
 }
 
 /**
- * The axis on which neighbours don't overlap, or the only one on which things part into rows or columns; when that says
- * nothing, the one on which they lie further apart.
+ * Returns the direction in which boxes are arranged. That is the only axis on which no boxes overlap, or else the only
+ * one on which they can be divided into groups. If neither is clear, it is the axis on which they are further apart.
  */
 export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (boxes.length < 2) return 'HORIZONTAL'

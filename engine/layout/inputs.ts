@@ -2,7 +2,7 @@ import { SPACING_FIELDS } from '../../src/shared/schema/index.ts'
 import { BoxFields } from '../doc/box-fields.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
-/** All that layout reads of every layer. */
+/** The fields that layout reads from every layer. */
 const FIELDS = [
   'type',
   'size',
@@ -27,10 +27,16 @@ const FIELDS = [
   'bordersTakeSpace',
 ] as const satisfies readonly (keyof NodeChange)[]
 
-/** Absent fields may be absent. */
+/**
+ * The values of the fields that layout reads. Fields that a record doesn't contain are undefined or have their default
+ * value.
+ */
 export type Inputs = Readonly<Pick<NodeChange, (typeof FIELDS)[number]>>
 
-/** Fields read by name: asking a layer for each of them took half of a layout's time. */
+/**
+ * Returns the fields that layout reads from a layer, as properties of one object. Calling `get` for each field takes
+ * half of a layout's time.
+ */
 export function inputsOf(layer: Layer): Inputs {
   const { whole } = layer
   if (!whole) return new Asked(layer) as Inputs

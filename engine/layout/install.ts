@@ -10,7 +10,7 @@ import { spacingHandles } from './spacing-handles.ts'
 import { beforeWrite, openSpaces, stored } from './store.ts'
 import { remeasureInstances } from './texts.ts'
 
-/** Puts layout into the kernel's hooks. */
+/** Connects layout to the engine's core. */
 export function installLayout(hooks: Hooks) {
   hooks.layout = layOutMarked
   hooks.beforeWrite = beforeWrite

@@ -13,15 +13,18 @@ import { isOnSide, isQuarterTurned, lieIn } from './constraints.ts'
 import { sizingNode } from './slots.ts'
 
 /**
- * A plain layer's record has the size that layout gave it last. An instance's may be old: it is as large as its component,
- * or as it was made by hand, unless something sizes it. So whatever takes that away has to leave the size that shows.
+ * Keeps instances at their visible size when a write ends what has determined it, such as auto layout.
+ *
+ * Other layers always have their last computed size in their record. The record of an instance may contain an old size,
+ * as an instance is normally as large as its component, unless it was resized or something else determines its size. If
+ * that ends, the visible size has to be stored.
  */
 
 const AXES = ['x', 'y'] as const
 const ACROSS = { x: 'y', y: 'x' } as const
 const TIES = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
 
-/** Fields of a layer that may say how large it is. */
+/** Fields of a layer that can determine its own size. */
 const SIZING: ReadonlySet<string> = new Set<keyof NodeChange>([
   'parentIndex',
   'stackChildPrimaryGrow',
@@ -33,7 +36,7 @@ const SIZING: ReadonlySet<string> = new Set<keyof NodeChange>([
   'horizontalConstraint',
   'verticalConstraint',
 ])
-/** The same for the layers in it. */
+/** Fields of a container that can determine the size of its children. */
 const SIZING_CHILDREN: ReadonlySet<string> = new Set<keyof NodeChange>(['stackMode', 'type', 'resizeToFit'])
 
 export const saysSize = (fields: Partial<NodeChange>) => hasOneOf(fields, SIZING)
@@ -44,7 +47,10 @@ function hasOneOf(fields: object, names: ReadonlySet<string>): boolean {
   return false
 }
 
-/** What gives a side its length: the layer's own size, what lies in it, the flow or the edges around it. */
+/**
+ * What determines the length of a side: the layer's own size, its content, its position in an auto layout, or the edges
+ * of its parent.
+ */
 type Ruler = 'SIZE' | 'CONTENT' | 'FLOW' | 'EDGES'
 
 export function rulerOf(
@@ -64,8 +70,8 @@ export function rulerOf(
 }
 
 /**
- * The size that a layer inside an instance has to be given with these fields of its own, or of what lies around it, as
- * nothing else would size it then.
+ * Returns the size that must be stored for a layer inside an instance if a write ends what has determined it. Returns
+ * null if nothing has to be stored. `fields` are written to the layer, `around` to its parent.
  */
 export function sizeLeft(
   layer: Layer,
@@ -84,14 +90,20 @@ export function sizeLeft(
 interface Shown {
   size: Vector
   by: Record<Axis, Ruler>
-  /** It got that size for its own, and had none before. */
+  /** Whether the running write has stored this size, and the instance had none of its own before. */
   isGiven?: boolean
 }
 
-/** Instances that an open write may size otherwise, with what they showed before. */
+/**
+ * For each open write, the instances whose size it may change, with the size that they had before. Null if the write
+ * itself sets their size. `fresh` contains those that must be checked before the next layout.
+ */
 const shownIn = new WeakMap<object, { all: Map<DocNode, Shown | null>; fresh: Set<DocNode> }>()
 
-/** Before a write that may change what sizes instances. */
+/**
+ * Runs before a write. If the fields can change what determines the size of instances, remembers the instances' present
+ * sizes.
+ */
 export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
   if (node.type === 'INSTANCE') {
     if ('size' in fields) forgetSize(doc, node)
@@ -108,7 +120,7 @@ export function noteSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) 
 const isSameTurn = (a: Matrix, b: Matrix) =>
   a.m00 === b.m00 && a.m01 === b.m01 && a.m10 === b.m10 && a.m11 === b.m11
 
-/** The same for all that is turned with a group. */
+/** Remembers the sizes of instances in a group that is being rotated, if their width and height swap directions. */
 function noteTurned(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
   for (const child of group.nodes) {
     const [before, after] = [multiply(was, child.transform), multiply(is, child.transform)]
@@ -117,7 +129,9 @@ function noteTurned(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
   }
 }
 
-/** Whether a layer's other side follows the edges around it from now on. */
+/**
+ * Whether new fields rotate a layer by 90°, so that its width and height follow other edges of its parent than before.
+ */
 const isTurnedOver = ({ parent, transform }: DocNode, fields: Partial<NodeChange>) =>
   !!fields.transform &&
   !isSameTurn(transform, fields.transform) &&
@@ -134,7 +148,7 @@ function noteSize(doc: Doc, node: DocNode) {
   shown.all.set(node, { size: isOwn ? node.get('size') : node.laid.size, by })
 }
 
-/** It got a size by itself: that one counts. */
+/** Forgets an instance's former size because the running write sets a new one. */
 function forgetSize({ trace }: Doc, node: DocNode) {
   if (!trace) return
   const shown = shownIn.get(trace)
@@ -142,7 +156,7 @@ function forgetSize({ trace }: Doc, node: DocNode) {
   else shownIn.set(trace, { all: new Map([[node, null]]), fresh: new Set() })
 }
 
-/** Lets instances that nothing sizes any more keep the size that they had. */
+/** Stores the former size of instances if the write has ended what determined it, so that they don't change. */
 export function keepSizes(doc: Doc) {
   const shown = doc.trace && shownIn.get(doc.trace)
   if (!shown?.fresh.size) return
@@ -155,12 +169,12 @@ export function keepSizes(doc: Doc) {
 
 function keepSize(doc: Doc, node: DocNode, shown: Shown) {
   const { size, by } = shown
-  // what lies around it may have changed alone
+  // the write may have changed only the parent, so the values cached for the instance are discarded
   if (node.parent?.rec.isSlotContent) doc.touch(node.parent, FieldGroup.LAYOUT)
   doc.touch(node, FieldGroup.GEOMETRY)
   const now = { x: rulerOf(node, 'x'), y: rulerOf(node, 'y') }
   const tied = AXES.filter((axis) => now[axis] === 'EDGES' && by[axis] !== 'EDGES')
-  // it follows the edges from the size that its record has
+  // the size follows the parent's edges from now on, starting from the recorded size, which must be the visible one
   if (tied.length) {
     const recorded = { ...(node.rec.size ?? size) }
     for (const axis of tied) recorded[axis] = size[axis]
@@ -173,7 +187,7 @@ function keepSize(doc: Doc, node: DocNode, shown: Shown) {
     shown.isGiven = !overrideAt(node.rec.symbolData, [])?.size
     doc.assign(node, hooks.ownFields(node.rec, { size }))
   } else if (shown.isGiven) {
-    // a hand that carried it about has brought it back
+    // a drag has taken the instance out of its parent and back, so the size stored in between isn't needed
     shown.isGiven = false
     doc.assign(node, { ...hooks.ownFields(node.rec, { size: undefined }), size: node.rec.size })
   }
@@ -186,14 +200,17 @@ const exactLaid = ({ laid }: DocNode) => ({
 
 const isRuledAround = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(rulerOf(node, axis))
 
-/** A record for a copy that comes to lie elsewhere: an instance or a text is as large there as it shows here. */
+/**
+ * Returns the record for a copy of a layer. Copies of instances and texts get the size that is visible now, because the
+ * copy may be pasted where nothing else determines it.
+ */
 export function withShownSize(node: DocNode, copied: NodeChange): NodeChange {
   if (node.type === 'TEXT' && copied.size) return { ...copied, ...exactLaid(node) }
   if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return copied
   return { ...copied, ...hooks.ownFields(copied, { size: node.laid.size }) }
 }
 
-/** Lets an instance that came from elsewhere have its component's size again, where that shows no difference. */
+/** Removes the size that a pasted instance got from `withShownSize`, if the instance looks the same without it. */
 export function dropIdleSize(write: Write, node: DocNode) {
   if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return
   const { symbolData } = node.rec

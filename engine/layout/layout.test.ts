@@ -27,7 +27,7 @@ const hug: Fields = {
 const across: Fields = { stackCounterSizing: hug.stackCounterSizing }
 const limit = (x: number, y = 0) => ({ value: { x, y } })
 
-/** Frame 1:1 with these children, 1:2 and on. */
+/** Creates a document with the frame 1:1 and these children in it: 1:2, 1:3 and so on. */
 const frameOf = (frame: Fields, ...children: Fields[]) =>
   testEngine(
     documentOf(
@@ -36,7 +36,7 @@ const frameOf = (frame: Fields, ...children: Fields[]) =>
     ),
   )
 
-/** "x,y width×height" of every layer below a page, in order. */
+/** Returns "x,y width×height" for every layer below `root`, in document order. */
 function boxes(engine: TestEngine, root = '0:1'): string[] {
   return engine.readNodes([root], { subtree: true }).slice(1).map(boxOf)
 }
@@ -46,7 +46,7 @@ const n = (value = 0) => Math.round(value * 100) / 100
 
 test.each<[string, Fields, Fields[], string[]]>([
   [
-    'fill takes what fixed children leave, absolute ones stay out',
+    'a child that fills gets the space left by fixed ones; absolutely positioned ones don’t count',
     row({ ...size(320, 120), ...pad(16), stackSpacing: 12, stackCounterSizing: hug.stackCounterSizing }),
     [
       size(64, 64),
@@ -56,7 +56,7 @@ test.each<[string, Fields, Fields[], string[]]>([
     ['0,0 320×96', '16,16 64×64', '92,16 212×64', '284,8 24×24'],
   ],
   [
-    'locked proportions follow a height that the row gives',
+    'a child with locked proportions gets its width from the height of the row',
     row({ ...size(300, 100), ...pad(10) }),
     [
       { ...size(40, 20), stackChildAlignSelf: 'STRETCH', proportionsConstrained: true },
@@ -65,7 +65,7 @@ test.each<[string, Fields, Fields[], string[]]>([
     ['0,0 300×100', '10,10 160×80', '170,10 120×20'],
   ],
   [
-    'who breaks a limit leaves the sharing',
+    'children at their minimum or maximum leave the rest to the others',
     row(size(300, 50)),
     [
       { stackChildPrimaryGrow: 1, maxSize: limit(40) },
@@ -75,13 +75,13 @@ test.each<[string, Fields, Fields[], string[]]>([
     ['0,0 300×50', '0,0 40×100', '40,0 100×100', '140,0 160×100'],
   ],
   [
-    'an absent sizing hugs along and stays across; a missing right padding is the left one',
+    'without sizing fields a row fits its width and keeps its height; a missing right padding equals the left one',
     { type: 'FRAME', stackMode: 'HORIZONTAL', ...size(5, 50), stackHorizontalPadding: 10, stackSpacing: 5 },
     [size(20, 20), { ...size(20, 20), visible: false }, size(30, 20)],
     ['0,0 75×50', '10,0 20×20', '0,0 20×20', '35,0 30×20'],
   ],
   [
-    'lines wrap, are as high as their highest child and are spread',
+    'wrapped lines are as high as their highest child, and are distributed over the height',
     row({
       ...size(100, 200),
       stackWrap: 'WRAP',
@@ -93,13 +93,13 @@ test.each<[string, Fields, Fields[], string[]]>([
     ['0,0 100×200', '0,0 60×20', '0,170 40×30', '50,170 40×30'],
   ],
   [
-    'what is spread ignores the gap',
+    'evenly distributed children ignore the gap',
     row({ ...size(100, 20), stackSpacing: 50, stackPrimaryAlignItems: 'SPACE_EVENLY_CSS' }),
     [size(20, 20), size(20, 20)],
     ['0,0 100×20', '20,0 20×20', '60,0 20×20'],
   ],
   [
-    'a child that fills a hugging column takes the width of the others',
+    'a child that fills a column that fits its content gets the width of the others',
     { type: 'FRAME', stackMode: 'VERTICAL', ...size(9, 9), ...hug, stackSpacing: 2 },
     [
       size(80, 10),
@@ -109,13 +109,13 @@ test.each<[string, Fields, Fields[], string[]]>([
     ['0,0 80×34', '0,0 80×10', '0,12 80×10', '60,24 20×10'],
   ],
   [
-    'a turned child takes part with its upright box',
+    'a rotated child counts with its bounding box',
     row({ ...size(9, 9), ...hug }),
     [{ ...size(40, 10), transform: { m00: 0, m01: -1, m02: 0, m10: 1, m11: 0, m12: 0 } }, size(5, 5)],
     ['0,0 15×40', '10,0 40×10', '10,0 5×5'],
   ],
   [
-    'strokes take room where the container says so',
+    'strokes take up space if the container says so',
     row({
       ...size(9, 9),
       ...hug,
@@ -130,7 +130,7 @@ test.each<[string, Fields, Fields[], string[]]>([
   expect(boxes(frameOf(frame, ...children))).toEqual(expected)
 })
 
-test('a grid shares out fractions, and rows come as needed', () => {
+test('a grid divides free space by fractions, and adds rows as needed', () => {
   const tracks = setTrackCount({}, 'columns', 3, 1).frame as EngineNodeChange
   const sized = [
     { type: 'FIXED', value: 100 },
@@ -165,7 +165,7 @@ test('a grid shares out fractions, and rows come as needed', () => {
   ])
 })
 
-test('what fills its cells never asks for room: a column shrinks with its label, and a fraction keeps its share', () => {
+test('a child that fills its cells doesn’t widen them: one column follows its label, and the flexible one gets the rest', () => {
   const tracks = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
   const columns = { ...tracks, ...setTrackSizing(tracks, 'columns', [1], { type: 'FLEX', value: 1 }) }
   const rows = setTrackCount(columns, 'rows', 2, 1).frame
@@ -195,12 +195,12 @@ test('what fills its cells never asks for room: a column shrinks with its label,
     engine.setProps(['1:3'], size(label, 20))
     expect(widths()).toEqual([300, 300, label, field])
   }
-  // a grid of nothing but such layers still shows them
+  // if all children of the grid fill their cells, the columns keep their widths
   engine.setProps(['1:3'], fill)
   expect(widths()).toEqual([300, 300, 40, 260])
 })
 
-test('a row that a new child needs is stored with it, and goes with it', () => {
+test('a grid row that a new child needs is stored in the same undo step', () => {
   const columns = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
   const rows = setTrackCount(columns, 'rows', 1, 1).frame
   const grid: Fields = { type: 'FRAME', stackMode: 'GRID', ...columns, ...rows, gridReflowEnabled: true }
@@ -213,10 +213,10 @@ test('a row that a new child needs is stored with it, and goes with it', () => {
 })
 
 test.each([
-  ['rows that come as needed', 'ROWS' as const],
+  ['rows that are added as needed', 'ROWS' as const],
   ['one stored row', undefined],
 ])(
-  'tiles stay in their cells when they are no longer placed by their order, with %s',
+  'children stay in their cells when the grid no longer places them by their order, with %s',
   (_, gridAutoTracks) => {
     const columns = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
     const rows = setTrackCount(columns, 'rows', 1, 1).frame
@@ -239,7 +239,7 @@ test.each([
   },
 )
 
-test('children keep to the edges, from where they stood at the start of the drag', () => {
+test('constraints are applied to the children’s positions at the start of the drag', () => {
   const engine = frameOf(
     { type: 'FRAME', ...size(200, 100) },
     { ...size(50, 20), ...at(140, 10), horizontalConstraint: 'MAX' },
@@ -250,7 +250,7 @@ test('children keep to the edges, from where they stood at the start of the drag
   engine.txnBegin('Resize')
   for (const x of [150, 10, 0.01, 300]) engine.setProps(['1:1'], { size: { x, y: 200 } })
   expect(boxes(engine)).toEqual(['0,0 300×200', '240,10 50×20', '50,170 200×20', '140,80 20×40'])
-  // Writing a child in between fixes where everything stands
+  // Writing a child during the drag stores the present positions, and the next resize starts from these
   engine.setProps(['1:2'], at(10, 10))
   engine.setProps(['1:1'], size(310, 200))
   expect(boxes(engine)[1]).toBe('20,10 50×20')
@@ -260,7 +260,7 @@ test('children keep to the edges, from where they stood at the start of the drag
   expect(boxes(engine)).toEqual(start)
 })
 
-test('a group is as large as its children and nothing moves on the page', () => {
+test('a group fits its children, and moving one of them moves no other', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true, ...at(100, 100), ...size(60, 30) }),
@@ -274,7 +274,7 @@ test('a group is as large as its children and nothing moves on the page', () => 
   expect(boxes(engine)).toEqual(['100,100 60×30', '0,0 20×20', '40,10 20×20'])
 })
 
-test('a typed word widens its button, the list and the page in one step; a colleague stores nothing', () => {
+test('typing widens a text, its button and their list in one step; the editors of other users store nothing', () => {
   const text: Fields = {
     type: 'TEXT',
     fontSize: 16,
@@ -299,7 +299,7 @@ test('a typed word widens its button, the list and the page in one step; a colle
   expect(boxes(mine)[0]).not.toBe('0,0 119×44')
 })
 
-test('groups in groups are stored where their only layer went, and go when it leaves them', () => {
+test('nested groups follow their only layer, and are deleted when it leaves them', () => {
   const group: Fields = { type: 'FRAME', resizeToFit: true, ...size(10, 10) }
   const engine = testEngine(
     documentOf(
@@ -319,7 +319,7 @@ test('groups in groups are stored where their only layer went, and go when it le
   expect(engine.readNode('1:3')?.parentIndex?.guid).toBe('1:2')
 })
 
-test('what moves nothing that people see is no step, such as a nudge of the only layer of a group in a row', () => {
+test('a move without a visible effect is no undo step, such as nudging the only layer of a group in a row', () => {
   const group: Fields = { type: 'FRAME', resizeToFit: true, ...size(30, 10) }
   const engine = testEngine(
     documentOf(
@@ -347,12 +347,12 @@ test('what moves nothing that people see is no step, such as a nudge of the only
   }
   expect(nudged('1:3')).toEqual([[], false, false])
   expect(nudged('1:5', '1:6')).toEqual([[], false, false])
-  // the one behind keeps the group's box, in which the other one lies elsewhere now
+  // the group keeps its position in the row, so moving its rearmost layer to the right moves the other one to the left
   expect(nudged('1:5')).toEqual([[-3], true, true])
   expect(nudged('1:8')).toEqual([[3], true, true])
 })
 
-test('a group that fills scales what lies in it, and stays so when it is stored', () => {
+test('a group that fills its row scales its children, also after the file was reopened', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', row({ ...size(200, 80), ...pad(10) })),
@@ -368,7 +368,7 @@ test('a group that fills scales what lies in it, and stays so when it is stored'
   const copy = testEngine(documentOf())
   copy.loadKiwi(engine.encodeDocumentKiwi())
   expect(boxes(copy)).toEqual(filled)
-  // while there is no room for it, and after
+  // the children keep their proportions even if there was no space for the group in between
   for (const width of [5, 5.5, 200]) engine.setProps(['1:1'], size(width, 80))
   expect(boxes(engine)).toEqual(filled)
 })
@@ -377,7 +377,7 @@ test.each([
   ['column', { stackMode: 'VERTICAL' }, size(100, 200), size(200, 50), '0,0 50×100'],
   ['row', { stackMode: 'HORIZONTAL' }, size(200, 100), size(50, 200), '0,0 100×50'],
 ] as const)(
-  'a photo in a %s has its proportions after there was no room for it',
+  'a photo in a %s has its proportions again after there was no space for it',
   (_, flow, own, small, shown) => {
     const engine = frameOf(
       { ...row(size(200, 200)), ...flow },
@@ -389,7 +389,7 @@ test.each([
   },
 )
 
-test('a photo with a least width that finds no room is as high when its file is opened again', () => {
+test('a photo with a minimum width and too little space keeps its height when its file is reopened', () => {
   const engine = frameOf(
     { ...row(size(125, 50)), stackMode: 'VERTICAL' },
     { proportionsConstrained: true, stackChildPrimaryGrow: 1, minSize: limit(74), ...size(16, 118) },
@@ -402,7 +402,7 @@ test('a photo with a least width that finds no room is as high when its file is 
   expect(height(reopened)).toBeCloseTo(height(engine))
 })
 
-test('a column is as wide as the least width of a group that fills it, also when its file is opened again', () => {
+test('a column is as wide as the minimum width of a group that fills it, also when its file is reopened', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'VERTICAL', ...hug, ...size(20, 30) }),
@@ -452,7 +452,7 @@ test.each<[string, Fields | null, Fields, Fields]>([
     { type: 'TEXT', textAutoResize: 'HEIGHT', fontSize: 16, textData: { characters: 'one' } },
     { textData: { characters: 'one two three four five six seven eight nine ten' } },
   ],
-])('a photo in proportion stays in its card when %s beside that gets higher', (_, around, inside, change) => {
+])('a photo keeps its proportions in a card when %s next to it gets higher', (_, around, inside, change) => {
   for (const stackPrimarySizing of ['FIXED', hug.stackPrimarySizing] as const) {
     const engine = testEngine(
       documentOf(
@@ -489,8 +489,8 @@ test.each<[string, Fields | null, Fields, Fields]>([
 test.each<[string, Fields, Fields]>([
   ['fills a row', { stackPrimarySizing: 'FIXED' }, { stackChildPrimaryGrow: 1 }],
   ['fills a row with a max width', { maxSize: limit(300) }, { stackChildPrimaryGrow: 1 }],
-  ['stands beside an instance', { stackPrimarySizing: 'FIXED' }, {}],
-])('text that %s keeps its width beside a photo in proportion, however long it gets', (_, row, text) => {
+  ['is next to an instance', { stackPrimarySizing: 'FIXED' }, {}],
+])('text that %s keeps its width next to a photo, however long it gets', (_, row, text) => {
   const photo: Fields = { ...size(100, 100), proportionsConstrained: true }
   const isInstance = !text.stackChildPrimaryGrow
   const engine = testEngine(
@@ -517,7 +517,7 @@ test.each<[string, Fields, Fields]>([
   }
 })
 
-test('text that fills a row keeps its width beside a column with a photo, however often the row is laid out', () => {
+test('text that fills a row keeps its width next to a column with a photo, however often the row is laid out', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', row({ ...across, ...size(300, 100) })),
@@ -537,7 +537,7 @@ test('text that fills a row keeps its width beside a column with a photo, howeve
   expect(boxes(engine)).toEqual(['0,0 300×120', '0,0 200×120', '200,0 100×120', '0,0 100×120'])
 })
 
-test('a column is as wide as the group that fills it in proportion when something in that gets narrower', () => {
+test('a column follows the width of a group with locked proportions when a layer in the group gets narrower', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', {
@@ -559,7 +559,7 @@ test('a column is as wide as the group that fills it in proportion when somethin
   expect(boxes(engine)).toEqual(['0,0 50×100', '0,0 50×100', '0,0 50×100'])
 })
 
-test('columns as wide as their photos are laid out at once, however deeply they are nested', () => {
+test('deeply nested columns that are as wide as their photos are laid out quickly', () => {
   const column = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...across } as const
   const photo = { stackChildPrimaryGrow: 1, proportionsConstrained: true, ...size(10, 10) }
   const depth = 40
@@ -572,7 +572,7 @@ test('columns as wide as their photos are laid out at once, however deeply they 
   expect(boxes(engine).slice(0, 3)).toEqual(['0,0 30×420', '0,0 30×30', '0,30 10×390'])
 })
 
-test('a photo as wide as a column that keeps its proportions does so, too, however often the screen changes', () => {
+test('a photo in a column with locked proportions keeps its own too, however often the screen is resized', () => {
   const column = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED' } as const
   const locked = { proportionsConstrained: true }
   const engine = testEngine(
@@ -593,7 +593,7 @@ test('a photo as wide as a column that keeps its proportions does so, too, howev
   expect(boxes(engine)).toEqual(['0,0 400×600', '0,0 600×600', '0,0 600×300', '0,300 300×300'])
 })
 
-test('a large page opens with its stored boxes, and whoever reads or writes gets the right ones', () => {
+test('a large page opens with its stored boxes, and layers are laid out when they are read or written', () => {
   const list: EngineNodeChange[] = []
   for (let i = 0; i < 30; i++) {
     const frame = `2:${i * 200 + 1}`
@@ -613,15 +613,15 @@ test('a large page opens with its stored boxes, and whoever reads or writes gets
   const { it } = engine
   const placeOf = (ref: string) => it.doc.node(ref)?.transform.m02
   expect(it.owesLayout).toBe(true)
-  // nor does a list of the whole page need it
+  // reading a rough list of the whole page doesn't cause the pending layout either
   expect(engine.readNodes(['0:1'], { fields: [], subtree: true, rough: true }).length).toBeGreaterThan(4000)
   expect(placeOf('2:3')).toBe(0)
   expect(engine.readNode('2:3')?.transform?.m02).toBe(105)
-  // the frames that nobody looked at are still to come
+  // frames that weren't read still wait for their layout
   expect(placeOf('2:203')).toBe(0)
   it.layOutOwed(performance.now())
   expect(it.owesLayout).toBe(true)
-  // a write lays out what it touches and no more
+  // a write lays out only the frames that it changes
   engine.moveNodes(['2:403'], '0:1', 0)
   expect([placeOf('2:403'), placeOf('2:404'), placeOf('2:5803')]).toEqual([105, 105, 0])
   engine.undo()
@@ -631,7 +631,7 @@ test('a large page opens with its stored boxes, and whoever reads or writes gets
   expect(placeOf('2:5803')).toBe(105)
 })
 
-test('what lies in a group keeps to the edges of its frame when more is written in the same step', () => {
+test('layers in a group follow the edges of the frame around it when other layers are written in the same step', () => {
   const size = (x: number) => ({ size: { x, y: 100 } })
   const engine = testEngine(
     documentOf(
@@ -649,7 +649,7 @@ test('what lies in a group keeps to the edges of its frame when more is written 
   expect([engine.readNode('1:4')?.size?.x, engine.table.get('1:4')?.size?.x]).toEqual([150, 150])
 })
 
-test('layers that are resized just before their column ends stand below each other', () => {
+test('layers that are resized just before auto layout is removed don’t overlap', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'VERTICAL', stackSpacing: 10 }),
@@ -673,7 +673,7 @@ test('layers that are resized just before their column ends stand below each oth
   expect(engine.readNode('1:1')!.size).toEqual({ x: 100, y: 320 })
 })
 
-/** A photo in proportion over a title. */
+/** Creates a card with a title below a photo that keeps its proportions. */
 const photoCard = () =>
   frameOf(
     { ...hug, type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(200, 220) },
@@ -687,7 +687,7 @@ const photoCard = () =>
     },
   )
 
-test('a card as wide as its photo stays so when its title gets another line, and opens as it was', () => {
+test('a card remains as wide as its photo when its title gets another line, also when its file is reopened', () => {
   const engine = photoCard()
   const widths = (each: TestEngine) => ['1:1', '1:2', '1:3'].map((ref) => each.readNode(ref)!.size!.x)
   for (const [characters, width] of [
@@ -701,7 +701,7 @@ test('a card as wide as its photo stays so when its title gets another line, and
   }
 })
 
-test('a column with a photo across it and one in the rest of its height is as wide as both agree on', () => {
+test('a column finds the width at which a photo across it and one that fills the rest of its height both fit', () => {
   const engine = frameOf(
     { ...hug, type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(400, 600) },
     { stackChildAlignSelf: 'STRETCH', proportionsConstrained: true, ...size(100, 100) },
@@ -716,7 +716,7 @@ test('a column with a photo across it and one in the rest of its height is as wi
   expect(boxes(engine)).toEqual(['0,0 600×900', '0,0 600×600', '0,600 600×300'])
 })
 
-test('a long title leaves its card as wide as the photo would be, and the photo what is left', () => {
+test('with a long title, a card is as wide as its photo would be alone, and the photo gets the remaining height', () => {
   const engine = photoCard()
   const write = (characters: string) => {
     engine.setProps(['1:3'], { textData: { characters } })
@@ -729,7 +729,7 @@ test('a long title leaves its card as wide as the photo would be, and the photo 
   expect(write('Title')).toEqual(['0,0 200×220', '0,0 200×200', '0,200 200×20'])
 })
 
-test('a group that fills its column keeps the width that a variable gives a frame in it, however often it is opened', () => {
+test('a group that fills its column keeps the width of a frame in it that follows a variable, however often the file is reopened', () => {
   let engine = frameOf(
     { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(400, 600) },
     { type: 'FRAME', resizeToFit: true, ...size(160, 50) },
@@ -749,7 +749,7 @@ test('a group that fills its column keeps the width that a variable gives a fram
   }
 })
 
-test('a list in a row with a least width is no narrower than its content, and the row as wide when it is opened again', () => {
+test('a list in a row with a minimum width isn’t narrower than its content, also when the file is reopened', () => {
   const engine = frameOf(
     row({ ...hug, minSize: limit(188), ...size(188, 50) }),
     row({ ...hug, stackChildPrimaryGrow: 1, ...size(130, 50) }),
@@ -762,7 +762,7 @@ test('a list in a row with a least width is no narrower than its content, and th
     expect(boxes(each)).toEqual(['0,0 188×50', '0,0 130×50', '0,0 130×50', '130,0 58×50'])
 })
 
-test('a card that fills its column keeps what is in its middle there when it is pasted as wide as a variable says', () => {
+test('a centred layer stays centred when its card, which filled a column, is pasted with the width of a variable', () => {
   const engine = frameOf(
     { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'FIXED', ...size(400, 600) },
     { type: 'FRAME', ...size(100, 50) },
@@ -779,7 +779,7 @@ test('a card that fills its column keeps what is in its middle there when it is 
   expect(boxes(engine, engine.getSelection().refs[0])).toEqual(['90,0 20×20'])
 })
 
-test('what is in the middle of a card stays there when its file is opened again, though a variable says how wide it is', () => {
+test('a centred layer in a card whose width follows a variable stays centred when the file is reopened', () => {
   const engine = frameOf(
     { type: 'FRAME', stackMode: 'VERTICAL', ...hug, ...size(55, 100) },
     { type: 'FRAME', ...size(55, 50) },
@@ -796,7 +796,7 @@ test('what is in the middle of a card stays there when its file is opened again,
   for (const each of [engine, reopened]) expect(boxes(each)[2]).toBe('110,0 15×20')
 })
 
-test('cards go on filling a turned row after a copy of one was dragged away', () => {
+test('cards still fill a rotated row after a copy of one was dragged out of it', () => {
   const [cos, sin] = [Math.cos((40 * Math.PI) / 180), Math.sin((40 * Math.PI) / 180)]
   const turn = { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 }
   const card: Fields = { type: 'FRAME', stackChildPrimaryGrow: 1, ...size(100, 50) }
@@ -810,7 +810,7 @@ test('cards go on filling a turned row after a copy of one was dragged away', ()
   expect(boxes(engine, '1:1')).toEqual(['0,0 150×50', '150,0 150×50'])
 })
 
-test('a group gets the width that is typed though a variable says how wide a card in it is', () => {
+test('a group gets the typed width although the width of a card in it follows a variable', () => {
   const engine = frameOf({ type: 'FRAME', resizeToFit: true, ...size(200, 50) }, size(100, 50), {
     type: 'FRAME',
     ...at(100, 0),
@@ -822,7 +822,7 @@ test('a group gets the width that is typed though a variable says how wide a car
 })
 
 test.each([150, 100])(
-  'a card that filled its column gets the width %i that is typed, not that of its variable',
+  'a card that filled its column gets the typed width %i, not that of its variable',
   (x) => {
     const engine = frameOf(
       { ...row({ stackMode: 'VERTICAL' }), ...size(150, 50) },

@@ -2,8 +2,9 @@ import { isFlow } from '../../src/shared/document/kinds.ts'
 import type { Layer } from '../layer.ts'
 
 /**
- * Children from back to front as they are painted and hit. A flow may ask for its first child on top: then those
- * in the flow change places among themselves, and all others keep theirs.
+ * Returns a container's children in the order in which they are painted, back to front. If auto layout is set to paint
+ * its first child on top, the children that it positions are reversed among themselves. Hidden and absolutely
+ * positioned children keep their place in the order.
  */
 export function paintOrder<T extends Layer>(container: Layer, children: readonly T[]): readonly T[] {
   if (!container.get('stackReverseZIndex') || !isFlow(container.get('stackMode'))) return children
@@ -14,8 +15,8 @@ export function paintOrder<T extends Layer>(container: Layer, children: readonly
 }
 
 /**
- * What hangs on the pointer, if some of these siblings do: on the canvas those lie in front of the others, so that
- * people see what they drag. Null otherwise.
+ * Returns the layers that are being dragged within their auto layout, if any of these siblings are among them;
+ * otherwise null. The canvas paints dragged layers in front of their siblings, so that the user sees them.
  */
 export function heldAmong(siblings: readonly Layer[]): ReadonlyMap<Layer, unknown> | null {
   const held = siblings[0]?.node.doc.held

@@ -12,17 +12,22 @@ import { type Environment, Solver } from './solve.ts'
 import { spaceOf } from './store.ts'
 import { isPut, measureText } from './texts.ts'
 
-/** A paint, a corner radius or a note changes no box. */
+/**
+ * Groups of fields that can change a layer's position or size. Changes of other fields, such as paints, don't cause
+ * layout.
+ */
 const MATTERS =
   FieldGroup.GEOMETRY | FieldGroup.DETAILS | FieldGroup.LAYOUT | FieldGroup.COMPONENT | FieldGroup.TEXT
 
-/** What may take a child out of a flow, or put it in. */
+/** Groups of fields that can add a layer to its parent's auto layout or exclude it from that. */
 const JOINS = FieldGroup.DETAILS | FieldGroup.LAYOUT
 
-/** Layers of instances take their laid box themselves. */
+/**
+ * A layer inside an instance. It has no stored record, and receives its computed position and size through `takeLaid`.
+ */
 export interface DerivedLayer extends Layer {
   takeLaid(laid: Layer['laid']): void
-  /** The size that the boxes of its children were recorded in. */
+  /** The size of this layer to which its children's recorded positions refer. */
   readonly space: Vector
 }
 
@@ -53,7 +58,7 @@ function environmentOf(doc: Doc): Environment {
   }
 }
 
-/** Counts as layout does, but moves nothing. */
+/** Measures layers as the real layout does, but changes nothing in the document. */
 export const dryRun: Environment = {
   space: (layer) => layer.get('size'),
   text: measureText,
@@ -62,7 +67,7 @@ export const dryRun: Environment = {
   fit() {},
 }
 
-/** Lays out what an instance shows, in the box it has. */
+/** Lays out everything in `root`, the outermost layer of an instance's content, which already has its size. */
 export const layOutInside = (doc: Doc, root: Layer) => solverOf(doc).inside(root)
 
 const solvers = new WeakMap<Doc, Solver>()
@@ -73,7 +78,10 @@ function solverOf(doc: Doc): Solver {
   return solver
 }
 
-/** Work to do: a container's inside, or one layer that no flow places, with all that lies in it. */
+/**
+ * What has to be laid out for a node. INSIDE: only its descendants. ALONE: the node too, as no auto layout positions
+ * it.
+ */
 const [INSIDE, ALONE] = [1, 2]
 
 export function layOutMarked(doc: Doc, marked: Marked) {
@@ -104,7 +112,10 @@ export function layOutMarked(doc: Doc, marked: Marked) {
   returnMarks(tasks)
 }
 
-/** A shape on its own lies where its record says; most layers of a large page are that. */
+/**
+ * Whether layout would leave a layer exactly where its record says. This quick check recognises plain shapes, which are
+ * most of the layers on a large page.
+ */
 function isStill(node: DocNode): boolean {
   return (
     !node.nodes.length &&
@@ -117,13 +128,13 @@ function isStill(node: DocNode): boolean {
   )
 }
 
-/** A layer that a drag carries about takes its inside along as it is. */
+/** Whether a layer was only moved, as during a drag. Its children then need no new layout. */
 function onlyMoved(doc: Doc, node: DocNode): boolean {
   const last = node.laidIn
   const { size } = node.laid
-  // an undone change gives a layer its recorded size back, whatever layout had made of that
+  // undo restores the recorded size, which may differ from the size that layout had computed
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
-  // a variable may turn it: its record says another place than it has
+  // a variable may rotate the layer, so its computed position can differ from the recorded one
   if ((node.get('transform') ?? IDENTITY) !== node.laid.transform) return false
   if (kindOf(node) === 'GROUP') return false
   const { parent } = node
@@ -133,9 +144,12 @@ function onlyMoved(doc: Doc, node: DocNode): boolean {
   return space.x === parent.laid.size.x && space.y === parent.laid.size.y
 }
 
-/** Finds the nearest ancestor whose own sides don't depend on what changed. */
+/**
+ * Adds what must be laid out after a change of a node to `tasks`. Starts at the nearest ancestor whose own size doesn't
+ * depend on the change.
+ */
 function climb(from: DocNode, groups: number, tasks: Marks) {
-  // what fills a slot stands where the instance around puts it
+  // a layer that was added to a slot is positioned by the instance, so start from the outermost instance
   let node = from
   for (let up = from.parent; up; up = up.parent) if (up.type === 'INSTANCE') node = up
   let joins = (groups & JOINS) !== 0

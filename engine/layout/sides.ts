@@ -2,11 +2,12 @@ import { effective } from '../../src/shared/document/index.ts'
 import { type Cell, shareDown } from './cell.ts'
 import { isSpread, LEAST } from './flow.ts'
 
-// What a record's fields mean for the sides and places of a container's children.
+// How the layout fields of records determine the sizes and positions of a container's children.
 
 /**
- * Whether the natural sides of what fills a container that hugs it make up its length: shared out anew they
- * would be recorded, counted again, and the container would grow with every edit.
+ * Whether the natural lengths of the children that fill a container already add up to its length, as in a container
+ * that fits its content. Dividing the space again would store slightly different lengths, and the container would grow
+ * with every edit.
  */
 export function keepsNatural(free: number, sides: readonly number[]): boolean {
   const sum = sides.reduce((total, side) => total + side, 0)
@@ -14,8 +15,9 @@ export function keepsNatural(free: number, sides: readonly number[]): boolean {
 }
 
 /**
- * Who decides how far a hugging container reaches across its flow. A stretched shape takes its side from there,
- * so it has no say while anybody else does: the container could never shrink again.
+ * Returns the children that determine a container's size across its direction, if the container fits its content.
+ * Stretched children get their length from the container, so they count only if there are no others. Otherwise the
+ * container could never shrink.
  */
 export function decisive(line: readonly Cell[], axis: 'x' | 'y'): readonly Cell[] {
   if (!line.some(stretches)) return line
@@ -32,25 +34,31 @@ export const grows = ({ grow }: Cell) => grow > 0
 export const stretches = (kid: Cell) => kid.self === 'STRETCH' && !kid.turned && scales(kid)
 export const fillsAlong = (kid: Cell) => grows(kid) && !kid.turned && scales(kid)
 
-/** Whether its width follows from the height that it fills in a column. */
+/** Whether a child's width follows from the height that it fills in a column, because its proportions are locked. */
 export const followsHeight = (kid: Cell) =>
   fillsAlong(kid) && !!kid.inputs.proportionsConstrained && !stretches(kid)
 
-/** Whether its width, or that of something in it, can only follow the height that it fills in a column. */
+/**
+ * Whether the width of a child in a column, or of a layer in that child, can be computed only when the child's height
+ * is known.
+ */
 export const waitsForHeight = (kid: Cell) => fillsAlong(kid) && (followsHeight(kid) || hasFollower(kid))
 
-/** The same of the height that it is stretched to in a row. */
+/**
+ * Whether the width of a stretched child in a row, or of a layer in that child, can be computed only when the row's
+ * height is known.
+ */
 export const waitsAcross = (kid: Cell) =>
   stretches(kid) && (!!kid.inputs.proportionsConstrained || hasFollower(kid))
 
-/** Whether something in a row or column keeps its proportions with the height that it fills there. */
+/** Whether a row or column contains a layer with locked proportions that fills its height, at any depth. */
 function hasFollower(cell: Cell): boolean {
   if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
   const fills = cell.kind === 'ROW' ? stretches : fillsAlong
   return cell.flow.some((kid) => fills(kid) && (kid.inputs.proportionsConstrained || hasFollower(kid)))
 }
 
-/** Whether an instance in a row or column keeps its proportions with the height that it fills there. */
+/** Whether a row or column contains an instance with locked proportions that fills its height, at any depth. */
 export function hasFollowingInstance(cell: Cell): boolean {
   if (cell.inside || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
   const fills = cell.kind === 'ROW' ? stretches : fillsAlong
@@ -62,8 +70,9 @@ export function hasFollowingInstance(cell: Cell): boolean {
 }
 
 /**
- * A group takes a given side by scaling what lies in it. Texts and frames as large as their content, or as a variable
- * says, won't be scaled: stretched from record to record such a group would grow with every edit.
+ * Whether a layer can take a size that its parent gives it. A group does so by scaling its children. That is impossible
+ * for children whose size follows from their content, a limit or a variable: with each edit, the group would be
+ * stretched again and grow.
  */
 function scales(cell: Cell): boolean {
   if (cell.kind !== 'GROUP') return true
@@ -88,8 +97,8 @@ export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
 })
 
 /**
- * Without room, what keeps its proportions stays so large that its other side isn't cut off: or it would lose them. A
- * limit of that side takes them in any case.
+ * Returns the minimum length of a side. If the proportions are locked, the side stays long enough to keep the other one
+ * above `LEAST`, because the layer would lose its proportions there. A minimum of the other side breaks them anyway.
  */
 export function leastOf(cell: Cell, axis: 'x' | 'y'): number {
   const { x, y } = cell.fitted ?? cell.record
@@ -98,12 +107,15 @@ export function leastOf(cell: Cell, axis: 'x' | 'y'): number {
   return LEAST * Math.max(1, axis === 'x' ? x / y : y / x)
 }
 
-/** Whether what lies inside decides a side of a layer. */
+/** Whether a layer's width or height is determined by its content. */
 export const hugsContent = (cell: Cell) => cell.kind === 'GROUP' || cell.hugsWidth || cell.hugsHeight
 
 export const justifyOf = ({ inputs }: Cell) => inputs.stackPrimaryAlignItems ?? 'MIN'
 
-/** The gap as set; where things are spread it is what is left over, so nothing while hugging. */
+/**
+ * Returns the gap between a container's children. If free space is distributed between them, the gap is what remains,
+ * so it counts as 0 when the container's size is computed.
+ */
 export function gapOf(cell: Cell): number {
   return isSpread(justifyOf(cell)) ? 0 : (cell.inputs.stackSpacing ?? 0)
 }
@@ -118,12 +130,12 @@ export function blockAlign({ inputs }: Cell) {
 
 export function alignOf({ inputs, kind }: Cell, kid: Cell): string {
   const own = kid.self
-  // What is held back from stretching by a limit stands at the start, as in CSS
+  // A child that a limit keeps from being stretched is aligned to the start, as in CSS
   const align = own === 'AUTO' ? (inputs.stackCounterAlignItems ?? 'MIN') : own === 'STRETCH' ? 'MIN' : own
   return align === 'BASELINE' && kind !== 'ROW' ? 'MIN' : align
 }
 
-/** Share of the free room before a thing. */
+/** Returns which part of the free space is before a layer with this alignment. */
 export const shareOf = (align: string) => (align === 'CENTER' ? 0.5 : align === 'MAX' ? 1 : 0)
 
 export const textTop = ({ layer, height }: Cell, lines: number): number => (height - lines) * shareDown(layer)

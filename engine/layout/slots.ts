@@ -14,20 +14,26 @@ import { Solver } from './solve.ts'
 export const standsInFlow = (layer: Layer) =>
   layer.get('visible') && layer.get('stackPositioning') !== 'ABSOLUTE'
 
-/** Whether it is a row that goes on in a new line where its width ends. */
+/** Whether a layer is a row that continues in a new line when its width is full. */
 export const isWrapped = (layer: Layer) =>
   layer.get('stackMode') === 'HORIZONTAL' && layer.get('stackWrap') === 'WRAP'
 
-/** Where a flow has a layer, also while that hangs on the pointer. */
+/** Returns the box in which auto layout would place a layer, even while the user is dragging it elsewhere. */
 function placeOf(layer: Layer): Box {
   const { size, transform } = layer.laid
   return boundsOf(layer.node.doc.held?.get(layer) ?? transform, 0, 0, size.x, size.y)
 }
 
-/** What is put on a layer's very middle, as a copy in place is, comes after it, however the numbers were rounded. */
+/**
+ * Tolerance for rounding errors. A layer that is dropped exactly on the middle of another one, as when pasting in
+ * place, is inserted after it.
+ */
 const HAIR = 0.001
 
-/** Where layers dropped at a point of a container go; null when it has no flow. */
+/**
+ * Returns where layers are inserted if they are dropped at this point of a container. Null if the container has no auto
+ * layout.
+ */
 export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null {
   const kind = kindOf(container)
   if (kind === 'GRID') return gridSlot(container, point, refs)
@@ -38,7 +44,8 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   const flow = container.children.filter(standsInFlow)
   const boxes = flow.map(placeOf)
   const down = kind === 'COLUMN'
-  // in wrapped rows the line under the pointer decides first; in a single one only left and right count
+  // in a row with several lines, the vertical position first determines the line; in other rows only the horizontal one
+  // counts
   const { start, end, isPast } = isWrapped(container)
     ? lineAt(boxes, point.y)
     : { start: 0, end: boxes.length, isPast: false }
@@ -50,7 +57,7 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   const before = boxes[flow.findLastIndex((layer, i) => i >= start && i < last && stays(layer))]
   return {
     index: next < 0 ? others.length : others.indexOf(flow[next]),
-    // where the only layer of a line is held, its own place shows
+    // if the only layer of a line is being dragged, the insertion mark is at the layer's own position
     line: lineBetween(container, down, before, after ?? (before ? undefined : boxes[start])),
   }
 }
@@ -74,7 +81,10 @@ function lineBetween(
   return { x1: x, y1: near.y, x2: x, y2: near.y + near.height }
 }
 
-/** The line of a wrapped row that lies nearest to a height; `isPast`: a new one would begin there. */
+/**
+ * Finds the line of a wrapping row that is nearest to `y`. Returns the index of the line's first child and that of the
+ * next line. `isPast`: whether `y` is so far below the last line that a new one would start there.
+ */
 function lineAt(boxes: readonly Box[], y: number): { start: number; end: number; isPast: boolean } {
   const topOf = (line: readonly Box[]) => least(line.map((box) => box.y))
   const lines = linesOf(boxes)
@@ -90,7 +100,7 @@ function lineAt(boxes: readonly Box[], y: number): { start: number; end: number;
   return { start: 0, end: 0, isPast: false }
 }
 
-/** The lines of a row that wraps. */
+/** Divides the boxes of a wrapping row into its lines. */
 export function linesOf(boxes: readonly Box[]): Box[][] {
   const lines: Box[][] = []
   for (const [i, box] of boxes.entries()) {
@@ -110,8 +120,8 @@ function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): Drop
   const shown = { ...box, x: box.x + left, y: box.y + top }
   if (!container.get('gridReflowEnabled'))
     return { index: others.length, box: shown, fields: anchorsAt(container)(column, row) }
-  // Placed in order: it goes in front of the first child at or behind this cell, which those that leave a cell before
-  // it draw near by one each
+  // The layer is inserted before the first child at or after this cell. Dragged layers that leave a cell before it let
+  // the others move up, so the index increases by one for each of them
   let gone = 0
   const next = cell.flow.find((kid) => {
     const place = grid.placeOf(kid)
@@ -122,7 +132,10 @@ function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): Drop
   return { index: next ? others.indexOf(next.layer) + gone : others.length, box: shown }
 }
 
-/** What ties a child to a cell of a grid, by the places of its tracks. */
+/**
+ * Returns a function that gives the fields by which a child is anchored to a cell of this grid. The cell is specified
+ * by the indexes of its column and row.
+ */
 export function anchorsAt(grid: Layer): (column: number, row: number) => Partial<NodeChange> {
   const columns = storedTracks(grid.get('gridColumns'), grid.get('gridColumnSizes'))
   const rows = storedTracks(grid.get('gridRows'), grid.get('gridRowSizes'))
@@ -132,7 +145,7 @@ export function anchorsAt(grid: Layer): (column: number, row: number) => Partial
   })
 }
 
-/** The tracks of a grid as it stands now. */
+/** Computes the present columns, rows and cells of a grid without changing the document. */
 export function laidGrid(container: Layer): { cell: Cell; grid: GridCells } {
   const cell = new Cell(container)
   const solver = new Solver(dryRun)
@@ -161,7 +174,10 @@ const SIZING = [
 export const sizingNode = (layer: Layer): SizingNode =>
   Object.fromEntries(SIZING.map((field) => [field, layer.get(field)])) as SizingNode
 
-/** What a drag at a layer's edge writes: a side that something else ruled stays as it is dragged. */
+/**
+ * Returns the fields to write when the user drags a layer's edge. A dragged side gets a fixed length, even if its
+ * content or its parent has determined the length before.
+ */
 export function resized(
   layer: Layer,
   size: Vector,
@@ -182,7 +198,7 @@ export function resized(
   return fields as Partial<NodeChange>
 }
 
-/** A child that fills its cells covers as many as it is drawn over. */
+/** Returns how many columns and rows a grid child covers with this size, if it fills its cells. */
 function spansFor(
   grid: Layer,
   layer: Layer,
@@ -196,7 +212,7 @@ function spansFor(
   const covered = (axis: 'columns' | 'rows', first: number, length: number) => {
     const tracks = laid.grid.tracks(axis).slice(first)
     const end = tracks[0].start + length
-    // The nearest edge of a track wins
+    // The child ends at the track edge that is nearest to its own
     const distances = tracks.map((track) => Math.abs(track.start + track.length - end))
     return 1 + distances.indexOf(least(distances))
   }
@@ -206,7 +222,10 @@ function spansFor(
   }
 }
 
-/** A double press on a side makes it hug the content, with Alt fill the container; false when it can't. */
+/**
+ * Handles a double click on a layer's edge: that side then fits its content, or fills the container if Alt is held.
+ * Returns false if this layer can't do that.
+ */
 export function fitSide(it: EngineInstance, layer: Layer, axis: 'x' | 'y', fill: boolean): boolean {
   const node = sizingNode(layer)
   const container = layer.parent

@@ -30,20 +30,24 @@ import {
 } from './sides.ts'
 
 export interface Environment {
-  /** The lines of a text so wide; null when it keeps its recorded box. */
+  /** Measures a text that is broken into lines of this width. Returns null if the text keeps its recorded box. */
   text(layer: Layer, width: number): { width: number; height: number; baseline: number } | null
-  /** Whether an open write says where a text lies, however long it was before. */
+  /** Whether the open write sets a text's position itself. The text then stays there, although its box may change. */
   isPut(text: Layer): boolean
-  /** The size that the recorded boxes of a container's children belong to. */
+  /** Returns the size of a container to which the recorded positions of its children refer. */
   space(container: Layer): Vector
+  /** Receives the computed size and position of a layer. */
   place(layer: Layer, size: Vector, transform: Matrix): void
-  /** A group begins so far from where its record says. */
+  /** Receives the distance between a group's recorded origin and the top left corner of its content. */
   fit(group: Layer, x: number, y: number): void
 }
 
 const NO_SHARES: readonly number[] = []
 
-/** A container whose children follow its edges: its size then and now, and the way from a group in it. */
+/**
+ * A container whose children follow its edges. `was` is the size to which their positions refer, `is` the present one.
+ * `matrix` converts the coordinates of a group in the container to those of the container.
+ */
 interface Frame {
   was: Vector
   is: Vector
@@ -51,8 +55,9 @@ interface Frame {
 }
 
 /**
- * Whether a group can't move to where its content begins. Where a variable places a layer it comes to lie each time: a
- * group that followed would creep on for ever, and one that is placed itself would jump back.
+ * Whether a group's origin can't move to the top left corner of its content, because a variable determines a
+ * coordinate. If it is a child's coordinate, the group would move further with each layout; if it is the group's own,
+ * the group would jump back.
  */
 const isHeld = (group: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
   group.isBound(field) ||
@@ -60,18 +65,25 @@ const isHeld = (group: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
   group.kids.some((kid) => kid.isBound(field))
 
 /**
- * Lays out one tree from its records. Widths come first, from the outside in, since the height of a text
- * follows from its width; then heights and places. Nothing of an earlier layout goes in.
+ * Computes the layout of a tree of layers. The result depends only on the records, not on earlier layouts. Widths come
+ * first, from the parents to their children, because the height of a text depends on its width. Heights and positions
+ * follow.
  */
 export class Solver {
-  /** Keeps the browser from forgetting what cells look like, and with that all code compiled for them. */
+  /**
+   * Keeps a `Cell` in memory between layouts. If none were left, the JavaScript engine would discard the compiled code
+   * for them.
+   */
   private last: Cell | null = null
-  /** Layers whose inside waits until what lies around them is done. */
+  /**
+   * Layers that are nested too deeply to be laid out together with their ancestors. Their content is laid out
+   * afterwards.
+   */
   private readonly cut = new Set<Layer>()
 
   constructor(private readonly env: Environment) {}
 
-  /** From the top of a container of that size to its first baseline. */
+  /** Returns the distance from the top of a container with this size to its first baseline. */
   firstBaseline(container: Layer, width: number, height: number): number {
     const cell = new Cell(container)
     this.setWidth(cell, width)
@@ -79,17 +91,18 @@ export class Solver {
     return this.baselineOf(cell)
   }
 
-  /** The sides a container takes around what lies in it; the width first, since the height follows from it. */
+  /** Returns the width that a container needs for its content. */
   naturalWidth(container: Layer): number {
     return this.widthOf(new Cell(container))
   }
+  /** Returns the height that a container with this width needs for its content. */
   naturalHeight(container: Layer, width: number): number {
     const cell = new Cell(container)
     this.setWidth(cell, width)
     return this.heightOf(cell)
   }
 
-  /** All below a container whose own size stands. */
+  /** Lays out all descendants of a container whose own size is final. */
   inside(container: Layer) {
     this.layOutInside(container)
     if (this.cut.size) this.layOutCut()
@@ -103,7 +116,10 @@ export class Solver {
     this.setHeight(cell, container.laid.size.y)
   }
 
-  /** A layer that no flow places, with all below it; null: it lies on a page. */
+  /**
+   * Lays out a layer that no auto layout positions, and its descendants. `container` is its parent, or null if that is
+   * a page.
+   */
   alone(layer: Layer, container: Layer | null) {
     this.layOutAlone(layer, container)
     if (this.cut.size) this.layOutCut()
@@ -117,7 +133,7 @@ export class Solver {
   }
 
   private layOutCut() {
-    // grows meanwhile
+    // the loop also visits layers that are added while it runs
     for (const layer of this.cut) {
       this.cut.delete(layer)
       if (kindOf(layer) === 'GROUP') this.layOutAlone(layer, null)
@@ -126,7 +142,7 @@ export class Solver {
   }
 
   private place(cell: Cell) {
-    // trials come to other sizes than the layout itself
+    // a trial only tests a size, so its result isn't stored
     if (cell.isTrial) return
     const { layer, width, height, transform } = cell
     const { size } = layer.laid
@@ -138,7 +154,10 @@ export class Solver {
     if (!group.isTrial) this.env.fit(group.layer, x, y)
   }
 
-  /** Null when nothing has to follow: a page, a section, or a container as large as its children knew it. */
+  /**
+   * Returns what a container's children need to know to follow its edges. Null if they don't have to: on a page, in a
+   * section, or if the container still has the size to which their positions refer.
+   */
   private frameOf(container: Layer, is: Vector): Frame | null {
     const type = container.get('type')
     if (holdsDesigns(type)) return null
@@ -147,9 +166,9 @@ export class Solver {
     return same ? null : { was, is, matrix: IDENTITY }
   }
 
-  // ---------------------------------------------------------------- sides
+  // ---------------------------------------------------------------- widths and natural sizes
 
-  /** The width a layer takes when nobody gives it one. */
+  /** Returns the width that a layer has if its parent doesn't determine it. */
   widthOf(cell: Cell): number {
     if (cell.settled) return cell.width
     if (cell.turned || cell.kind === 'GROUP') {
@@ -196,8 +215,8 @@ export class Solver {
   }
 
   /**
-   * Passes a flow's height on to the layers that fill it, before the widths are shared out. `width` is null while that of
-   * the flow itself isn't known yet.
+   * Sets the heights of children that fill the height of their row or column. This happens before the widths are
+   * divided, as some widths follow from these heights. `width` is null while the container's own width isn't known.
    */
   private noteHeights(cell: Cell, width: number | null) {
     cell.childrenWidth = -1
@@ -224,12 +243,13 @@ export class Solver {
   private huggedHeight(cell: Cell, width: number | null): number | null {
     const standing = this.standingHeight(cell.flow)
     if (standing !== null) return cell.limit('y', standing + cell.padding.top + cell.padding.bottom)
-    // Trying heights within a trial would take too long. A row that fills its container gets its height from that
+    // Trying heights within a trial would take too long. A row that fills its container gets its height from the
+    // container
     if (cell.isTrial || (cell.depth > 0 && fillsAxis(cell, 'y'))) return null
-    // A wider photo leaves less width to text that fills the row. That text gets higher and the photo wider still, until it
-    // has all of the width
+    // A wider photo leaves less width for text that fills the row. The text then gets higher and the photo still wider,
+    // until no width is left for the text. So the photo keeps its recorded width
     if (cell.flow.some(fillsAlong)) return null
-    // The recorded width of an instance is its component's, so a later layout would undo what is found here
+    // An instance's record contains its component's width, so the next layout would undo the width that is found here
     if (hasFollowingInstance(cell)) return null
     const heightAt = (tall: number) => {
       const same = new Cell(cell.layer, cell.depth, true)
@@ -249,7 +269,10 @@ export class Solver {
     return Math.abs(change) < 0.01 ? height : null
   }
 
-  /** How high a row gets by those in it whose height stands before the widths are shared out; null: others decide, too. */
+  /**
+   * Returns the height of a row if the children that determine it have known heights before the widths are divided.
+   * Null if the height also depends on other children.
+   */
   private standingHeight(flow: readonly Cell[]): number | null {
     let most = 0
     for (const kid of decisive(flow, 'y')) {
@@ -262,7 +285,10 @@ export class Solver {
     return most
   }
 
-  /** In a column as wide as its widest layer, one that keeps its proportions is as wide as its share of the height makes it. */
+  /**
+   * Sets the heights of children with locked proportions in a column that is as wide as its widest child. Their widths
+   * follow from their share of the column's height, and the column's width follows from theirs.
+   */
   private noteShares(cell: Cell, inner: number) {
     const { flow } = cell
     if (!cell.hugsWidth || !flow.some(waitsForHeight)) return
@@ -280,21 +306,22 @@ export class Solver {
       if (!waitsForHeight(kid)) continue
       kid.setTall(heights[i])
       if (kid.kind !== 'GROUP') continue
-      // a group's own width is that of its content, which may have changed since it was recorded
+      // a group's natural width is that of its content, which may have changed since the group was recorded
       this.settleFree(kid, null)
       this.setWidth(kid, this.widthBy(kid, heights[i]))
     }
   }
 
   /**
-   * How much of such a column's height goes to what stretches across it. That follows from the column's width, which
-   * follows from the height that is left: they have to agree, or the column would have another width with each layout.
+   * Returns how much of a column's height is used by children that are stretched across it. Their height depends on the
+   * column's width. That width depends on the height that remains for children with locked proportions. Both must fit
+   * together, or each layout would give the column another width.
    */
   private stretchedHeight(cell: Cell, sharesBeside: (used: number) => readonly number[]): number {
     const { flow, record } = cell
     const stretched = flow.filter((kid) => stretches(kid) && !fillsAlong(kid))
     if (!stretched.length) return 0
-    // trials within trials would take for ever: there the last heights do
+    // trials within trials would take too long, so they use the recorded heights
     if (cell.isTrial)
       return stretched.reduce((sum, kid) => sum + kid.record.y + kid.outer[1] + kid.outer[3], 0)
     const { left, right } = cell.padding
@@ -310,11 +337,11 @@ export class Solver {
       )
       return cell.limit('x', left + right + Math.max(least, ...rooms))
     })
-    // words that get higher the narrower the column is would leave nothing of it
+    // text that gets higher the narrower the column is may leave no width at all; its height is ignored then
     return width - left - right > LEAST + 0.001 ? usedAt(width) : 0
   }
 
-  /** The height that a stretching layer takes in a column with so much room across. */
+  /** Returns the height that a stretched child needs if its column offers this width. */
   private roomWithin(kid: Cell, across: number): number {
     const same = new Cell(kid.layer, kid.depth, true)
     this.setWidth(same, Math.max(leastOf(kid, 'x'), kid.limit('x', across - kid.outer[0] - kid.outer[2])))
@@ -331,7 +358,7 @@ export class Solver {
     // Parents set a width several times. Without this check, nested columns take twice as long with each level
     if (cell.childrenWidth === width) return
     cell.width = width
-    // one that keeps its proportions may get another width than it had when its height was first asked for
+    // a child with locked proportions may get another width now than when its height was computed
     cell.naturalHeight = -1
     if (!isFlow(cell) || cell.inside) return
     this.noteHeights(cell, width)
@@ -347,7 +374,10 @@ export class Solver {
     cell.childrenWidth = width
   }
 
-  /** A given width includes the strokes outside the box; null lets the layer choose. */
+  /**
+   * Sets a child's width. `room` is the available width, including strokes outside the child's box. If it is null, the
+   * child gets its natural width.
+   */
   private giveWidth(kid: Cell, room: number | null) {
     if (kid.turned || (kid.kind === 'GROUP' && room === null)) {
       this.widthOf(kid)
@@ -363,7 +393,7 @@ export class Solver {
   private columnWidths(cell: Cell, inner: number) {
     const { flow } = cell
     const give = (kid: Cell) => this.giveWidth(kid, stretches(kid) ? inner : null)
-    // what follows its height has to know first how much the others leave
+    // children whose width depends on their height come last, when it is known how much height the others leave
     const waiting = new Set(cell.hugsHeight ? [] : flow.filter(waitsForHeight))
     for (const kid of flow) if (!waiting.has(kid)) give(kid)
     if (!waiting.size) return
@@ -407,7 +437,7 @@ export class Solver {
     }
   }
 
-  /** The sides of those in a line that fill it, in their order. */
+  /** Returns the lengths of the children that fill a line, in their order. */
   private shares(cell: Cell, line: readonly Cell[], axis: 'x' | 'y', free: number): readonly number[] {
     if (!line.some(fillsAlong)) return NO_SHARES
     const fillers = line.filter(fillsAlong)
@@ -416,7 +446,8 @@ export class Solver {
     if (hugs(cell)) {
       const naturals = fillers.map((kid) => (axis === 'x' ? this.widthOf(kid) : this.heightOf(kid)))
       if (keepsNatural(free, naturals)) return naturals
-      // less than its content would count as that the next time, and the container would grow
+      // a child that fits its content gets at least the length of that, or the next layout would count the difference
+      // again and the container would grow
       const isWider = naturals.reduce((sum, side) => sum + side, 0) < free
       for (const [i, kid] of fillers.entries())
         if (isWider && hugs(kid)) limits[i].min = Math.max(limits[i].min, naturals[i])
@@ -424,7 +455,7 @@ export class Solver {
     return shareRoom(free, limits)
   }
 
-  /** The height a layer takes once its width stands. */
+  /** Returns the height that a layer has if its parent doesn't determine it. The layer's width must be set before. */
   heightOf(cell: Cell): number {
     if (cell.settled) return cell.height
     if (cell.naturalHeight < 0) cell.naturalHeight = this.ownHeight(cell)
@@ -493,7 +524,10 @@ export class Solver {
     return this.baselineOf(kid)
   }
 
-  /** From the top of a laid-out layer's room to its first baseline; layers without one stand on their edge. */
+  /**
+   * Returns the distance from the top of a laid-out layer (including its outer strokes) to its first baseline. A layer
+   * without a baseline is aligned by its bottom edge.
+   */
   private baselineOf(kid: Cell): number {
     if (kid.turned) return kid.roomY
     if (kid.kind === 'TEXT') {
@@ -501,12 +535,12 @@ export class Solver {
       if (text) return kid.outer[1] + text.baseline + textTop(kid, text.height)
     }
     if (kid.inside) return kid.outer[1] + kid.inside.baseline(kid.width, kid.height)
-    // as in CSS, those that share a baseline come first
+    // as in CSS, the first child that is aligned to the baseline counts, or else the first child
     const first = isFlow(kid) && (kid.flow.find((each) => alignOf(kid, each) === 'BASELINE') ?? kid.flow[0])
     return first ? kid.outer[1] + first.y + this.baselineOf(first) : kid.roomY
   }
 
-  // ---------------------------------------------------------------- heights and places
+  // ---------------------------------------------------------------- heights and positions
 
   setHeight(cell: Cell, height: number) {
     if (cell.kind === 'GROUP') return this.stretchGroup(cell, height)
@@ -580,8 +614,8 @@ export class Solver {
     const inner = cell.height - top - bottom
     const gap = gapOf(cell)
     const { flow } = cell
-    // In some rows a column gets its width before its height is known. A photo that then stuck out would widen the column, and
-    // so narrow the text beside it, with each layout
+    // In some rows, a column gets its width before its height is known. A photo in it must not exceed that width: the
+    // column would get wider with each layout, and the text next to it narrower
     const isInRow = cell.depth > 0 && kindOf(cell.layer.parent!) === 'ROW'
     const isLate = isInRow && cell.hugsWidth && cell.tall < 0 && stretches(cell) && !fillsAlong(cell)
     const heights = this.filledHeights(cell, inner)
@@ -609,7 +643,7 @@ export class Solver {
     }
   }
 
-  /** What a column gives to those that fill its height, one after the other. */
+  /** Returns the heights of the children that fill a column's height, in their order. */
   private filledHeights(cell: Cell, inner: number): readonly number[] {
     const { flow } = cell
     let free = inner - gapOf(cell) * (flow.length - 1)
@@ -630,7 +664,7 @@ export class Solver {
     }
   }
 
-  // ---------------------------------------------------------------- layers that no flow places
+  // ---------------------------------------------------------------- layers that no auto layout positions
 
   private settleFree(cell: Cell, frame: Frame | null) {
     if (cell.settled) return
@@ -644,13 +678,13 @@ export class Solver {
   private size(cell: Cell, width: number | null, height: number | null) {
     if (height !== null && !cell.hugsHeight) cell.tall = cell.limit('y', height)
     const wide = width === null || cell.hugsWidth ? this.ownWidth(cell) : cell.limit('x', width)
-    // a text without words has no width
+    // an empty text has a width of 0
     this.setWidth(cell, cell.kind === 'TEXT' && cell.hugsWidth ? wide : Math.max(LEAST, wide))
     const high = height === null || cell.hugsHeight ? this.ownHeight(cell) : cell.limit('y', height)
     this.setHeight(cell, cell.inputs.type === 'LINE' ? high : Math.max(LEAST, high))
   }
 
-  /** Constraints: a child keeps to the edges of a container that changed its size. */
+  /** Applies a child's constraints after its container has changed its size. */
   private follow(cell: Cell, { was, is, matrix }: Frame) {
     const { layer, record } = cell
     const full = matrix === IDENTITY ? cell.transform : multiply(matrix, cell.transform)
@@ -674,7 +708,8 @@ export class Solver {
       x += (across.length - box.width) / 2
       y += (down.length - box.height) / 2
     }
-    // a text that grows with its words does so from where it lies
+    // a text that fits its characters is positioned with its recorded size here; `keepSide` makes up for the difference
+    // later
     const isText = cell.kind === 'TEXT'
     const [wide, high] = [isText && cell.hugsWidth, isText && cell.hugsHeight]
     const now = boundsOf(full, 0, 0, wide ? record.x : cell.width, high ? record.y : cell.height)
@@ -682,7 +717,7 @@ export class Solver {
     cell.transform = matrix === IDENTITY ? moved : multiply(invert(matrix), moved)
   }
 
-  /** A group is as large as what lies in it, hidden layers too, and begins at its top left corner. */
+  /** Gives a group the size and origin of the box around its children, including hidden ones. */
   private fitGroup(cell: Cell, frame: Frame | null) {
     cell.width = cell.record.x
     cell.height = cell.record.y
@@ -699,7 +734,7 @@ export class Solver {
     }
     if (Math.abs(x0) > 0.001 && isHeld(cell, 'X_POSITION')) x0 = 0
     if (Math.abs(y0) > 0.001 && isHeld(cell, 'Y_POSITION')) y0 = 0
-    // Stored values are 32-bit: a shift below their precision would be stored again and again
+    // Records store 32-bit numbers. A shift below their precision would be found and stored again with every layout
     const shifted = Math.abs(x0) > 0.001 || Math.abs(y0) > 0.001
     if (shifted) {
       for (const kid of cell.kids) {
@@ -716,12 +751,13 @@ export class Solver {
     cell.fitted = { x: cell.width, y: cell.height }
   }
 
-  /** A group that fills its room takes what lies in it along, with the proportions of its box. */
+  /** Sets the height of a group that fills its row, column or cell, and scales its children to the group's new size. */
   private stretchGroup(group: Cell, height: number) {
     const { fitted } = group
     group.height = height
     if (!fitted || (group.width === fitted.x && height === fitted.y)) return
-    // without room it keeps so much that all in it keeps its proportions, and comes back as it was
+    // A group never gets so small that its children would lose their proportions, so they are as before when there is
+    // space again
     const least = (axis: 'x' | 'y') => fitted[axis] * Math.min(1, LEAST / shortestIn(group, axis))
     const width = (group.width = Math.max(group.width, least('x')))
     group.height = Math.max(height, least('y'))
@@ -747,7 +783,10 @@ export class Solver {
   }
 }
 
-/** How much longer than what lies in it a group gets that fills its room, within limits of its own. */
+/**
+ * Returns by how much the minimum or maximum size of a group changes its length. 0 if the group doesn't fill its row,
+ * column or cell.
+ */
 function limitedBy(kid: Cell, axis: 'x' | 'y'): number {
   const { minSize, maxSize } = kid.inputs
   if (kid.kind !== 'GROUP' || !(minSize || maxSize)) return 0
@@ -762,7 +801,10 @@ function fillsAxis(kid: Cell, axis: 'x' | 'y'): boolean {
   return isAlong ? fillsAlong(kid) : stretches(kid)
 }
 
-/** The shortest side along an axis among all that lies in a group, but for lines along it. */
+/**
+ * Returns the length of the shortest side on an axis among all layers in a group. Sides of length 0, such as a line's
+ * height, don't count.
+ */
 function shortestIn({ kids }: Cell, axis: 'x' | 'y'): number {
   let shortest = Number.POSITIVE_INFINITY
   for (const kid of kids) {

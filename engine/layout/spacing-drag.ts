@@ -19,16 +19,20 @@ const FIELD = {
   bottom: 'stackPaddingBottom',
 } as const satisfies Record<Side, keyof NodeChange>
 
-/** Drags a gap or a padding; a press that doesn't move asks for a field to type it. */
+/** A drag that changes a gap or a padding on the canvas. A click without a drag opens an input field for the value. */
 export class SpacingDrag extends HandleDrag {
-  /** What the drag has made of the value so far, and where the pointer is on the page. */
+  /** The present value of the gap or padding. */
   value: number
+  /** The pointer's position on the page. */
   at: Vector
-  /** The paddings that it changes. */
+  /** The sides whose padding the drag is changing. Modifier keys add the opposite side or all four. */
   sides: readonly Side[] = []
   private readonly start: number
   private readonly before: Record<Side, number>
-  /** Sides that it wrote: those that a modifier no longer names go back. */
+  /**
+   * All sides whose padding this drag has changed. Sides that a modifier key had added get their old padding back when
+   * the key is released.
+   */
   private readonly written = new Set<Side>()
 
   constructor(
@@ -83,7 +87,10 @@ export class SpacingDrag extends HandleDrag {
     this.sides = event.alt ? (event.shift ? SIDES : [side, OPPOSITE[side]]) : [side]
   }
 
-  /** A gap that was automatic is packed from now on. */
+  /**
+   * Returns the fields that set the gap. If free space was distributed between the children before, they are now
+   * aligned to the start.
+   */
   private gapFields(): Partial<NodeChange> {
     const { frame, value } = this
     if (this.area.kind === 'lineGap')
@@ -105,7 +112,7 @@ export class SpacingDrag extends HandleDrag {
 
   private askForValue({ alt, shift }: PointerInput) {
     const { it, area, frame } = this
-    // no field on the canvas is for the room between lines
+    // there is no input field on the canvas for the gap between lines
     if (area.kind === 'lineGap') return
     const { x, y, width, height } = area.box
     const middle = apply(it.doc.pageMatrix(frame), x + width / 2, y + height / 2)

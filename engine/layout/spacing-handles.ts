@@ -11,28 +11,35 @@ import { kindOf } from './cell.ts'
 import { type Area, areasOf } from './spacing.ts'
 import { SpacingDrag, spacingCursor } from './spacing-drag.ts'
 
-/** In CSS pixels. Narrower areas can't be aimed at. */
+/** Gaps and paddings narrower than this, in CSS pixels, can't be dragged, as they are too hard to hit. */
 const LEAST_SHOWN = 8
+/** The handle in the middle of a gap or padding, in CSS pixels. Presses count up to `reach` away from it. */
 const BAR = { length: 16, width: 2, reach: 6 }
 
 const highlights = new WeakMap<EngineInstance, number>()
-/** The area that the pointer was last seen in. */
+/** The gap or padding under the pointer, to notice when the pointer moves to another one. */
 const pointed = new WeakMap<EngineInstance, string>()
 
-/** Shows areas of the selected frames while a panel's field is pointed at. */
+/**
+ * Highlights gaps and paddings of the selected frames while the pointer is over the corresponding field in a panel.
+ * `mask` combines bits of `SPACING_HIGHLIGHT`; 0 ends the highlight.
+ */
 export function setHighlight(it: EngineInstance, mask: number) {
   if (mask) highlights.set(it, mask)
   else highlights.delete(it)
   it.redraw()
 }
 
-/** The area of the one selected row or column that a pointer is in. Only its bar takes a press. */
+/**
+ * Returns the gap or padding under the pointer, if one row or column is selected. `onBar`: whether the pointer is on
+ * its handle, which is the only part that can be dragged.
+ */
 function areaAt(
   it: EngineInstance,
   event: PointerInput,
 ): { frame: Layer; area: Area; onBar: boolean } | null {
   if (it.tool !== 'MOVE' || it.readOnly || it.mode || it.steps.open || it.selection.length !== 1) return null
-  // links begin at the same places
+  // prototype connections start at the same positions, so the handles would be in the way
   if (it.view.prototypeLinks) return null
   const [frame] = it.selected
   if (!frame || frame.get('locked') || (kindOf(frame) !== 'ROW' && kindOf(frame) !== 'COLUMN')) return null
@@ -45,7 +52,7 @@ function areaAt(
     const [dx, dy] = [Math.abs(at.x - x - width / 2), Math.abs(at.y - y - height / 2)]
     const [wide, off, aside] = area.along === 'x' ? [width, dx, dy] : [height, dy, dx]
     if (wide * zoom < LEAST_SHOWN || dx > width / 2 || dy > height / 2) continue
-    // the frame's own edge must stay within reach beside it
+    // keeps some space next to the handle, in which the frame's own edge can be dragged
     const reach = Math.min(BAR.reach, (wide * zoom) / 2 - 2)
     return { frame, area, onBar: off * zoom <= reach && aside * zoom <= BAR.length / 2 + reach }
   }
@@ -92,7 +99,10 @@ const maskOf = (...kinds: SpacingArea[]) => kinds.reduce((mask, kind) => mask | 
 
 const middleOf = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
 
-/** Only what is on screen: a list has a thousand gaps, and each of them hundreds of lines. */
+/**
+ * Fills gaps and paddings with diagonal lines. Only those on screen are drawn: a long list can have a thousand gaps,
+ * with hundreds of lines in each.
+ */
 function hatch(pen: ChromePen, frames: readonly Layer[], mask: number) {
   const it = pen.instance
   const { zoom } = it.camera

@@ -7,13 +7,16 @@ import { laidGrid, linesOf, standsInFlow } from './slots.ts'
 
 export type Side = 'left' | 'top' | 'right' | 'bottom'
 
-/** A gap or a padding of a frame, in its own space. */
+/** A gap or a padding of a frame. The box is in the frame's coordinates. */
 export interface Area {
   kind: SpacingArea
   box: Box
-  /** The direction in which its value is measured. */
+  /** The axis on which the gap or padding is measured. */
   along: 'x' | 'y'
-  /** How far the edge that a drag takes along moves for each unit of the value. */
+  /**
+   * How far the dragged edge moves if the value grows by 1. Drags divide by this, so that the edge stays under the
+   * pointer.
+   */
   pace: number
 }
 
@@ -30,7 +33,7 @@ const { gap, lineGap } = SPACING_HIGHLIGHT
 const GAPS = gap | lineGap
 const EVERY = Object.values(SPACING_HIGHLIGHT).reduce((mask, bit) => mask | bit, 0)
 
-/** Those of the kinds in `mask`. */
+/** Returns a frame's gaps and paddings. `mask` selects the kinds to return, as bits of `SPACING_HIGHLIGHT`. */
 export function areasOf(frame: Layer, mask = EVERY): Area[] {
   const cell = new Cell(frame)
   if (cell.kind !== 'ROW' && cell.kind !== 'COLUMN' && cell.kind !== 'GRID') return []
@@ -41,7 +44,7 @@ export function areasOf(frame: Layer, mask = EVERY): Area[] {
     if (mask & SPACING_HIGHLIGHT[kind]) areas.push({ kind, box: { x, y, width: w, height: h }, along, pace })
   }
   const inner = { x: left, y: top, width: width - left - right, height: height - top - bottom }
-  // a side that hugs grows outwards, a fixed one makes room inside
+  // if a frame fits its content, larger padding moves its edge outwards; otherwise it moves the content inwards
   add('left', 'x', 1, 0, top, left, inner.height)
   add('right', 'x', cell.hugsWidth ? 1 : -1, width - right, top, right, inner.height)
   add('top', 'y', 1, 0, 0, width, top)
@@ -73,7 +76,10 @@ function flowGaps(cell: Cell, inner: Box): Area[] {
   ]
 }
 
-/** `share`: how much of what a row of things grows by goes to its start, a half where it is centred. */
+/**
+ * Returns the gaps between the items of a row or column. `share` is the part of the row's growth that goes to its
+ * start: 0.5 if the items are centred.
+ */
 function between(
   kind: SpacingArea,
   boxes: readonly Box[],
@@ -84,7 +90,8 @@ function between(
   const length = along === 'x' ? 'width' : 'height'
   return boxes.slice(1).map((box, i) => {
     const start = boxes[i][along] + boxes[i][length]
-    // all gaps grow at once; where the thing behind this one would stay, the one before it goes with the drag
+    // All gaps grow at once, so the item after this gap moves by `behind` for each unit. If that item wouldn't move to
+    // the end, the one before the gap follows the pointer instead
     const behind = i + 1 - share * (boxes.length - 1)
     const pace = behind > 0 ? behind : behind - 1
     return { kind, box: { ...band, [along]: start, [length]: box[along] - start }, along, pace }

@@ -32,7 +32,7 @@ const row: Fields = { stackMode: 'HORIZONTAL', stackSpacing: 10, ...fixed }
 const free: Fields = { stackPositioning: 'ABSOLUTE' }
 const corner: Fields = { horizontalConstraint: 'MAX', verticalConstraint: 'MAX' }
 
-/** A frame, what two layers in it have of their own, and what a third beside them has. */
+/** Where the tested layers are: the fields of a frame, of two layers in it, and of a third one next to them. */
 const surroundings: Record<string, [frame: Fields, first: Fields, second: Fields, neighbour: Fields]> = {
   'in a row': [row, {}, {}, {}],
   'at the bottom of a row': [row, { stackChildAlignSelf: 'MAX' }, { stackChildAlignSelf: 'MAX' }, {}],
@@ -43,7 +43,7 @@ const surroundings: Record<string, [frame: Fields, first: Fields, second: Fields
   'tied to the right and the bottom': [{}, corner, corner, {}],
   'tied to both sides': [{}, {}, corner, {}],
   'in a turned frame': [box(100, 100, 400, 300, 0.5), corner, corner, {}],
-  // one side of an isometric house
+  // the frame is skewed like one side of a house in an isometric drawing
   'in a skewed frame': [
     { transform: { m00: 0.866, m01: 0, m02: 100, m10: 0.5, m11: 1, m12: 100 } },
     corner,
@@ -81,7 +81,7 @@ function scene(around: string): TestEngine {
   )
 }
 
-/** Around layers, in the frame's own space. */
+/** Returns the box around layers in the coordinates of the frame 1:1, as text. */
 const places = ({ it: { doc } }: TestEngine, refs: readonly string[]) => {
   const space = invert(doc.pageMatrix(doc.node('1:1')!))
   const boxes = refs.map((ref) => {
@@ -91,7 +91,7 @@ const places = ({ it: { doc } }: TestEngine, refs: readonly string[]) => {
   const { x, y, width, height } = boxes.reduce(union)
   return [x, y, width, height].map(Math.round).join(' ')
 }
-/** Whether the second stands free though the first is placed by a flow. */
+/** Whether the second layer is absolutely positioned while auto layout positions the first. */
 const isFreed = (engine: TestEngine, ...refs: [string, string]) => {
   const [flows, stands] = refs.map((ref) => engine.it.doc.node(ref))
   return !!flows && !!stands && isPlacedByFlow(flows) && !isPlacedByFlow(stands)
@@ -116,7 +116,7 @@ const commands: [name: CommandName, refs: readonly string[], args?: object][] = 
   ['CREATE_TEXT_PATH', one, { replace: true }],
 ]
 
-test.each(Object.keys(surroundings))('what takes the place of layers %s stands as they did', (around) => {
+test.each(Object.keys(surroundings))('replacing layers %s keeps position and constraints', (around) => {
   for (const [name, refs, args] of commands) {
     const label = `${name} ${refs}`
     const [plain, engine] = [scene(around), scene(around)]
@@ -124,14 +124,14 @@ test.each(Object.keys(surroundings))('what takes the place of layers %s stands a
     const { status, created } = engine.runCommand(name, { refs, ...args })
     expect(status, label).toBe(0)
     expect([places(engine, created), places(engine, [NEIGHBOUR])], label).toEqual(before)
-    // in front of a layer that stays in the flow it is free of that
+    // a layer that was created in front of one in an auto layout is absolutely positioned, so it moves differently
     if (isFreed(engine, refs[0]!, created[0]!)) continue
     for (const each of [plain, engine]) each.setProps(['1:1'], { size: GROWN })
     expect(places(engine, created), `${label}, in a larger frame`).toBe(places(plain, refs))
   }
 })
 
-test.each(Object.keys(surroundings))('layers %s come out of a group or frame as they went in', (around) => {
+test.each(Object.keys(surroundings))('grouping and ungrouping layers %s changes nothing', (around) => {
   for (const name of ['GROUP', 'FRAME_SELECTION'] as const) {
     const [plain, engine] = [scene(around), scene(around)]
     const each = (of: TestEngine) => [FIRST, SECOND, NEIGHBOUR].map((ref) => places(of, [ref]))
@@ -144,7 +144,7 @@ test.each(Object.keys(surroundings))('layers %s come out of a group or frame as 
 })
 
 test.each(Object.keys(surroundings))(
-  'a shape or group that replaces a layer %s, or covers it, follows its frame and moves no neighbour',
+  'a shape or group that replaces or covers a layer %s follows the frame and moves no sibling',
   (around) => {
     const [copy, child] = ['1:9', '1:10']
     for (const [as, isGroup] of [
@@ -183,8 +183,8 @@ test.each(Object.keys(surroundings))(
   },
 )
 
-test.each(Object.keys(filled))('a layer that %s goes on doing so with a frame round it', (around) => {
-  /** By how much layers become wider in a larger frame. */
+test.each(Object.keys(filled))('a layer that %s still does so with a new frame around it', (around) => {
+  /** Returns by how much layers get wider when the frame 1:1 gets larger. */
   const growth = (engine: TestEngine, refs: readonly string[]) => {
     const widths = () => refs.map((ref) => engine.it.doc.node(ref)!.laid.size.x)
     const before = widths()
@@ -201,7 +201,7 @@ test.each(Object.keys(filled))('a layer that %s goes on doing so with a frame ro
   }
 })
 
-test('copies of layers in cells lie in the same ones, though tracks are numbered as layers are', () => {
+test('copies of layers in grid cells are in the same cells, although ids of tracks look like ids of layers', () => {
   const engine = scene('in cells of a grid')
   const [copy] = engine.runCommand('DUPLICATE', { refs: one }).created
   expect(places(engine, [copy!])).toBe(places(engine, one))
@@ -214,7 +214,7 @@ test('copies of layers in cells lie in the same ones, though tracks are numbered
   expect(placesIn(instance!)).toEqual(before)
 })
 
-test('a group that becomes a frame keeps to the edges that its layers kept to', () => {
+test('a group that becomes a frame takes over the constraints of its layers', () => {
   for (const name of ['CREATE_COMPONENT', 'ADD_AUTO_LAYOUT', 'CONVERT_TO_FRAME'] as const) {
     const engine = scene('tied to the right and the bottom')
     const group = engine.runCommand('GROUP', { refs: both }).created[0]!
@@ -226,7 +226,7 @@ test('a group that becomes a frame keeps to the edges that its layers kept to', 
   }
 })
 
-test('what fills the width of a row goes on doing so when it comes out into a column', () => {
+test('a layer that fills the width of a row fills the column around it when the row is ungrouped', () => {
   const engine = scene('in a column')
   const [inner] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: both, direction: 'HORIZONTAL' }).created
   engine.setProps([FIRST], grows)
@@ -234,7 +234,7 @@ test('what fills the width of a row goes on doing so when it comes out into a co
   expect(engine.readNode(FIRST)).toMatchObject({ stackChildPrimaryGrow: 0, ...stretches })
 })
 
-test('layers that stand free in a row become one inside it', () => {
+test('absolutely positioned layers in a row can get an auto layout of their own', () => {
   const engine = scene('free in a row')
   const before = places(engine, [FIRST, SECOND])
   const [frame] = engine.runCommand('ADD_AUTO_LAYOUT', { refs: [FIRST, SECOND] }).created
@@ -243,7 +243,7 @@ test('layers that stand free in a row become one inside it', () => {
 })
 
 test.each(['in a turned frame', 'in a skewed frame'])(
-  'layers %s go to its own edges, and lie in line with them',
+  'layers %s are aligned to the frame’s own edges',
   (around) => {
     const engine = scene(around)
     const first = () => places(engine, [FIRST])
@@ -259,7 +259,7 @@ test.each(['in a turned frame', 'in a skewed frame'])(
 )
 
 test.each(['in a row', 'in cells of a grid'])(
-  'layers %s can’t be put in order along it, which is said',
+  'arranging layers %s horizontally is refused with an error',
   (around) => {
     const engine = scene(around)
     const refs = [FIRST, SECOND, NEIGHBOUR]
@@ -293,7 +293,7 @@ describe('sizes and gaps that follow a variable', () => {
     return { engine, set, seen: () => ids.map((id) => places(engine, [id])) }
   }
 
-  test('take layers tied to the edges along, and back with undo', () => {
+  test('move layers that are constrained to the edges, and undo moves them back', () => {
     const { engine, set, seen } = start({}, 'WIDTH')
     const before = seen()
     set(300)
@@ -318,7 +318,7 @@ describe('sizes and gaps that follow a variable', () => {
       { stackChildPrimaryGrow: 0 },
     ],
     ['a least width', { minSize: { value: { x: 400, y: 0 } } }, { minSize: { value: { x: 0, y: 0 } } }],
-  ])('leave layers as wide as they show where %s overrules them', (_, overruled, free) => {
+  ])('don’t change the width of layers where %s has priority', (_, overruled, free) => {
     const { engine, seen } = start({}, 'WIDTH', { size: { x: 400, y: 300 }, ...row })
     const before = seen()
     engine.setProps(['1:1'], overruled)
@@ -341,7 +341,7 @@ describe('sizes and gaps that follow a variable', () => {
     expect(seen()[1]).toBe(before[1])
   })
 
-  test('leave layers where they show when their list becomes a section', () => {
+  test('don’t move layers when their list becomes a section', () => {
     const { engine, set, seen } = start({ ...row, stackSpacing: 10 }, 'STACK_SPACING')
     set(60)
     const before = seen()

@@ -10,11 +10,14 @@ import type { Write } from '../steps/write.ts'
 import { paintOrder } from './order.ts'
 import { anchorsAt, laidGrid, sizingNode } from './slots.ts'
 
-/** Whether a row, a column or a grid says where a layer lies. */
+/** Whether auto layout (a row, column or grid) determines a layer's position. */
 export const isPlacedByFlow = (layer: Layer): boolean =>
   isFlow(layer.parent?.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
 
-/** An empty row keeps its size until something lies in it, and that has no place in the flow while it is in hand. */
+/**
+ * Whether an empty container would collapse if a layer were dragged into it. Such a container fits its content, and
+ * keeps its size only while it is empty. A layer that is still being dragged doesn't take up space in it.
+ */
 export function closesUp(container: DocNode): boolean {
   const own = sizingNode(container)
   return !container.nodes.length && (hugs(own, 'x') || hugs(own, 'y'))
@@ -34,9 +37,9 @@ type Standing = Pick<
 >
 
 /**
- * How layers stand in what holds them: free of its flow or at which place in it, and tied to which edges. Whatever takes
- * their place, beside box and look, takes this over. Of several the front one says where; one that the flow places keeps
- * its room there for all.
+ * Returns the fields that position layers in their parent: the alignment or grid cell in its auto layout, or absolute
+ * positioning, and the constraints. A layer that replaces these layers gets the fields too. If several layers differ,
+ * those of the front one are used; but if auto layout positions any of them, it positions the new layer as well.
  */
 export function standingOf(layers: readonly DocNode[]): Standing {
   const front = layers.at(-1)!
@@ -46,7 +49,7 @@ export function standingOf(layers: readonly DocNode[]): Standing {
   const align = at.get('stackChildAlignSelf')
   return {
     stackPositioning: flowing.length ? undefined : at.rec.stackPositioning,
-    // a side that fills its room is a matter of size
+    // whether a side fills its space is part of the size, not of the position
     stackChildAlignSelf: align === 'STRETCH' ? undefined : align,
     gridColumnAnchor: at.rec.gridColumnAnchor,
     gridRowAnchor: at.rec.gridRowAnchor,
@@ -76,7 +79,10 @@ function constrainLayer(write: Write, layer: DocNode, side: ConstraintSide, cons
   else write.set(layer, { [side]: constraint })
 }
 
-/** For what lies in front of a layer that stays: in the flow it would push the neighbours along. */
+/**
+ * Returns the fields for a new layer in front of an existing one. If auto layout positions the existing layer, the new
+ * one is absolutely positioned; otherwise it would push the siblings away.
+ */
 export const standingOver = (layer: DocNode): Standing =>
   isPlacedByFlow(layer) ? { stackPositioning: 'ABSOLUTE' } : standingOf([layer])
 
@@ -88,7 +94,10 @@ const INSIDE: Standing = {
   gridRowSpan: undefined,
 }
 
-/** A layer whose place another one took, with it inside, begins anew there. */
+/**
+ * Removes the fields that positioned a layer in its former parent's auto layout. For layers that were moved into the
+ * layer that replaces them.
+ */
 export function forgetPlace(write: Write, node: DocNode) {
   if (Object.keys(INSIDE).some((field) => node.rec[field as keyof Standing] !== undefined))
     write.set(node, INSIDE)
@@ -96,7 +105,7 @@ export function forgetPlace(write: Write, node: DocNode) {
 
 const TIES = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
 
-/** A side on which a layer fills its room in a flow, or reaches from edge to edge of a frame. */
+/** A side on which a layer fills its parent's auto layout, or is constrained to both edges of its parent. */
 interface Filling {
   layer: DocNode
   axis: Axis
@@ -113,7 +122,9 @@ export const fillingOf = (layers: readonly DocNode[]): Filling[] =>
     return (['x', 'y'] as const).filter(fills).map((axis) => ({ layer, axis, parent }))
   })
 
-/** A frame laid round layers fills the room that they filled, and they reach from one edge of it to the other. */
+/**
+ * Lets a new frame around layers fill the space that these layers filled before, and lets the layers fill the frame.
+ */
 export function fillInstead(write: Write, frame: DocNode, filling: readonly Filling[]) {
   const around = sizingNode(frame.parent!)
   const inside = filling.filter(({ parent }) => parent === frame.parent)
@@ -122,7 +133,7 @@ export function fillInstead(write: Write, frame: DocNode, filling: readonly Fill
     for (const { layer } of inside)
       write.set(layer, { stackChildPrimaryGrow: undefined, stackChildAlignSelf: undefined })
   for (const { layer, axis } of inside) {
-    // without a flow it would grow over those beside it
+    // without auto layout in the frame, this layer would grow over its siblings
     const isAlong = (around.stackMode === 'VERTICAL') === (axis === 'y')
     if (isAlong && !hasFlow && frame.nodes.length > 1) continue
     write.set(frame, sizingChanges(sizingNode(frame), around, axis, 'FILL').node as Partial<NodeChange>)
@@ -133,19 +144,22 @@ export function fillInstead(write: Write, frame: DocNode, filling: readonly Fill
   }
 }
 
-/** How each layer of a container stands once that one is gone. */
+/**
+ * Returns the fields that position each child of a container once the container is removed and its children take its
+ * place.
+ */
 export function standingsWithout(container: DocNode): Standing[] {
   const parent = container.parent!
   const { horizontalConstraint, verticalConstraint, ...standing } = standingOf([container])
   const cellOf = isFixedGrid(parent) && isPlacedByFlow(container) ? cellFinder(parent) : null
-  // what lies in groups follows the edges around them by itself
+  // the constraints of a group are those of its children, so these needn't change
   const ties = !holdsDesigns(parent.type) && !isSizedByContent(shownKind(container))
   const to = parent.get('stackMode')
   return container.nodes.map((child) => ({
     ...standing,
     ...cellOf?.(child),
     stackChildAlignSelf: child.rec.stackChildAlignSelf ?? standing.stackChildAlignSelf,
-    // what filled the width of a row goes on filling the width in a column
+    // a child that filled the width of a row also fills the width of the column that it moves to
     ...(isFlow(to) && turnedFill(sizingNode(child), sizingNode(container), to)),
     ...(ties && horizontalConstraint !== 'STRETCH' && { horizontalConstraint }),
     ...(ties && verticalConstraint !== 'STRETCH' && { verticalConstraint }),
@@ -154,7 +168,9 @@ export function standingsWithout(container: DocNode): Standing[] {
 
 const isFixedGrid = (node: DocNode) => node.get('stackMode') === 'GRID' && !node.get('gridReflowEnabled')
 
-/** All the cells from the first to the last that layers of a grid cover. */
+/**
+ * Returns the fields for a layer that covers all cells from the first to the last that these layers of a grid cover.
+ */
 function cellsAround(parent: DocNode, layers: readonly Layer[]): Standing {
   const { cell, grid } = laidGrid(parent)
   const places = cell.flow.filter(({ layer }) => layers.includes(layer)).map((kid) => grid.placeOf(kid))
@@ -168,7 +184,10 @@ function cellsAround(parent: DocNode, layers: readonly Layer[]): Standing {
   }
 }
 
-/** The cell over which a layer lies that comes out of a container in the grid. */
+/**
+ * Returns a function that finds the grid cell under the middle of a layer. For layers that move from a container in the
+ * grid to the grid itself.
+ */
 function cellFinder(parent: DocNode): (child: DocNode) => Standing {
   const { cell, grid } = laidGrid(parent)
   const anchors = anchorsAt(parent)
@@ -181,7 +200,7 @@ function cellFinder(parent: DocNode): (child: DocNode) => Standing {
   }
 }
 
-/** The edges that layers follow when the frame around them changes its size. */
+/** Returns the constraints that layers have in common. */
 export function tiesOf(layers: readonly DocNode[]): Standing {
   if (holdsDesigns(layers[0]?.parent?.type)) return {}
   return {
@@ -195,23 +214,30 @@ type ConstraintSide = 'horizontalConstraint' | 'verticalConstraint'
 /** Whether a layer is a group that takes its size and position from its children. */
 const followsContent = (layer: DocNode) => layer.nodes.length > 0 && isSizedByContent(shownKind(layer))
 
-/** Groups go where their layers go; what is tied to several edges reaches from one to the other. */
+/**
+ * Returns the constraint that layers have in common on one axis. Groups count with the constraints of their children.
+ * Layers with different constraints result in `STRETCH`.
+ */
 function tieOf(layers: readonly DocNode[], side: ConstraintSide): ConstraintType | undefined {
   const ties = layers.map((layer) => (followsContent(layer) ? tieOf(layer.nodes, side) : layer.get(side)))
   return ties.every((tie) => tie === ties[0]) ? ties[0] : 'STRETCH'
 }
 
-/** The sides on which layers fill their flow, though they also hug what lies in them. */
+/**
+ * Returns the sides on which layers fill their parent's auto layout, although they are also set to fit their content.
+ */
 export const filledHugging = (layers: readonly DocNode[]): Filling[] =>
   fillingOf(layers.filter(isPlacedByFlow)).filter(({ layer, axis }) => hugs(sizingNode(layer), axis))
 
-/** Once out of that flow they stay as large as it made them. */
+/**
+ * Gives these sides a fixed length. Otherwise the layers would shrink to their content when they leave the auto layout.
+ */
 export function stopHugging(write: Write, filled: readonly Filling[]) {
   for (const { layer, axis } of filled)
     write.set(layer, sizingChanges(sizingNode(layer), null, axis, 'FIXED').node as Partial<NodeChange>)
 }
 
-/** Layers lie freely where a flow placed them, and who lay on top of whom still does. */
+/** Removes auto layout from a frame. The children keep their positions, sizes and paint order. */
 export function endFlow(write: Write, frame: DocNode) {
   const filled = filledHugging(frame.nodes)
   const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)

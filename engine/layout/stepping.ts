@@ -3,7 +3,10 @@ import type { Write } from '../steps/write.ts'
 import type { GridCells } from './grid-cells.ts'
 import { anchorsAt, laidGrid, standsInFlow } from './slots.ts'
 
-/** Arrow keys in a flow: its layers change places with the neighbours that people see there. */
+/**
+ * Moves layers within auto layout when the user presses an arrow key: they swap places with their neighbours in that
+ * direction.
+ */
 export function stepInFlow(
   write: Write,
   container: DocNode,
@@ -31,7 +34,10 @@ export function stepInFlow(
 const holds = (grid: GridCells, column: number, columns: number, row: number, rows: number) =>
   column >= 0 && row >= 0 && column + columns <= grid.columns.length && row + rows <= grid.rows.length
 
-/** Several go along together and stop at the end. */
+/**
+ * Moves layers by `by` positions in their parent's order. Several layers move together, and stop at the end of the
+ * list.
+ */
 function stepInOrder(write: Write, container: DocNode, nodes: readonly DocNode[], by: number) {
   if (!by) return
   const flow = container.nodes.filter(standsInFlow)

@@ -20,9 +20,12 @@ import { isPlacedByFlow } from './standing.ts'
 import { isPut, isRetyped, notePut, noteRetyped } from './texts.ts'
 
 /**
- * A container's recorded size and the recorded boxes of the children that follow its edges belong together.
- * While a step is open, writing the size alone only moves the edges: the children go on being measured from
- * the size they were recorded in, until a fold writes where they stand now.
+ * For each open write, the containers that it has resized, each with the size to which the recorded positions of its
+ * children refer.
+ *
+ * Resizing a container doesn't rewrite its children at once. Their positions are still computed from the old size,
+ * until `fold` stores the present ones. So a drag always starts from the original positions, and a container that was
+ * very small for a moment doesn't distort its content.
  */
 const spaces = new WeakMap<object, Map<DocNode, Vector>>()
 
@@ -37,7 +40,7 @@ export const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
   return trace ? spaces.get(trace) : undefined
 }
 
-/** The size that the recorded boxes of a container's children belong to. */
+/** Returns the size of a container to which the recorded positions of its children refer. */
 export function spaceOf(doc: Doc, container: Layer): Vector {
   return (
     (container as Partial<DocNode>).posed?.space ??
@@ -48,8 +51,9 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
 }
 
 /**
- * What fills a slot shows the slot's size, and a variable may give one that a flow or a limit overrules: neither is the
- * size in which the layers in it were recorded.
+ * Returns the size that a container had when its children were recorded. It can differ from the size that `get`
+ * returns: the content of an instance's slot gets the slot's size there, and a variable may set a size that auto layout
+ * or a limit overrules.
  */
 function recordedSize(layer: Layer): Vector {
   const shown = layer.get('size')
@@ -69,7 +73,7 @@ function isOverruled(layer: Layer, axis: Axis): boolean {
   return limited(shown, { min, max }) !== shown
 }
 
-/** Whether a variable sizes what holds layers of its own. */
+/** Whether a variable determines the size of a layer that has children of its own. */
 export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
   type !== 'INSTANCE' &&
   nodes.length > 0 &&
@@ -77,7 +81,10 @@ export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
     ({ variableField }) => variableField === 'WIDTH' || variableField === 'HEIGHT',
   )
 
-/** Before a variable's size changes or counts otherwise: those in it follow its edges from the one that it shows still. */
+/**
+ * Runs before a variable gives a container another size, or before its present size gets another effect. Remembers the
+ * visible size, as the children follow the container's edges from there.
+ */
 export function openSpace(doc: Doc, node: DocNode) {
   const { trace } = doc
   if (!trace?.isWrite || !isSizeBound(node) || !node.page) return
@@ -85,7 +92,10 @@ export function openSpace(doc: Doc, node: DocNode) {
   if (!open.has(node)) open.set(node, node.over ? recordedSize(node) : node.laid.size)
 }
 
-/** A copy's record has the size in which those in it were recorded, whatever a variable makes of it where it lands. */
+/**
+ * Runs for pasted layers whose size follows a variable. The recorded positions of their children refer to the recorded
+ * size, whatever value the variable has here.
+ */
 export function openCopied(doc: Doc, node: DocNode) {
   const { size } = node.rec
   if (!size || !isSizeBound(node) || !doc.trace) return
@@ -95,7 +105,10 @@ export function openCopied(doc: Doc, node: DocNode) {
 const GROWTH = ['textAutoResize', 'textAlignHorizontal', 'textAlignVertical'] as const
 const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'] as const
 
-/** Runs before a write: `fields` null means that the list of children changes. */
+/**
+ * Runs before each write to a node, to store computed positions and sizes that the write would otherwise change.
+ * `fields` is null if the list of children changes.
+ */
 export function beforeWrite(
   write: Write,
   node: DocNode,
@@ -104,7 +117,7 @@ export function beforeWrite(
 ) {
   const doc = write.doc
   if (!doc.trace) return
-  // what a write moves and stores goes by where layers lie
+  // the code below needs the computed positions of layers
   doc.layOutOwed(node)
   if (!fields) {
     fold(doc, node, true)
@@ -115,8 +128,8 @@ export function beforeWrite(
   const ends = noteInside(doc, node, fields)
   if (!ends && saysSize(fields) && isPlacedByFlow(node)) storeStanding(doc, node)
   if (node.type === 'TEXT') {
-    // one that stops following its words, or from now on grows from another side, keeps the box that shows, however long
-    // they are elsewhere
+    // If a text stops fitting its characters, or grows in another direction from now on, the box that is visible here
+    // is stored. On other devices, the text may have another length
     if (GROWTH.some((field) => field in fields) && !fields.size) storeBox(doc, node)
     if (TYPED.some((field) => field in fields)) noteRetyped(node)
     if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) notePut(node)
@@ -142,7 +155,10 @@ const endsGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
   isSizedByContent(node) &&
   !isSizedByContent({ type: node.type, resizeToFit: node.resizeToFit, ...fields })
 
-/** From now on a group begins where its record says, as what it becomes or all that lies in it counts from there. */
+/**
+ * Moves the recorded origin of a group to the top left corner of its content, without moving any layer on the page.
+ * Needed before the group becomes a frame or is scaled, as the children's positions are relative to that origin.
+ */
 export function storeCorner(doc: Doc, group: DocNode) {
   if (!doc.fits.delete(group)) return
   for (const node of [group, ...group.nodes]) {
@@ -152,10 +168,13 @@ export function storeCorner(doc: Doc, group: DocNode) {
   }
 }
 
-/** Before fields that may end what sizes and places the layers in a container. Answers whether they end its flow. */
+/**
+ * Runs before fields of a container are written that may end what determines the sizes and positions of its children.
+ * Returns whether the container loses its auto layout.
+ */
 export function noteInside(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
   const ends = endsFlow(container, fields)
-  // what the same write has resized before, or spaced otherwise, stands elsewhere by now
+  // the same write may have resized or moved some of these layers before, so their positions must be computed first
   if (ends && [container, ...container.nodes].some((node) => doc.marked.has(node)))
     layOutMarked(doc, { nodes: [container], bits: [255] })
   noteSizes(doc, container, fields)
@@ -166,13 +185,16 @@ export function noteInside(doc: Doc, container: DocNode, fields: Partial<NodeCha
 function storeAllStanding(doc: Doc, container: DocNode) {
   fold(doc, container)
   for (const child of container.nodes) storeStanding(doc, child, true)
-  // with all that is in its places now, it is as large as around them
+  // the positions that are stored now refer to the container's present size
   openSpaces(doc)?.delete(container)
   const [was, { size }] = [recordedSize(container), container.laid]
   if (far(was.x, size.x) || far(was.y, size.y)) doc.assign(container, { size: round(size) })
 }
 
-/** Children that were placed by their order are tied to the cells where they stand, or they'd all share the first. */
+/**
+ * Anchors the children of a grid to their present cells when the grid stops placing them in order. Otherwise all of
+ * them would move to the first cell.
+ */
 function keepCells(doc: Doc, grid: DocNode) {
   if (grid.get('stackMode') !== 'GRID' || !grid.get('gridReflowEnabled') || !grid.nodes.length) return
   storeUsedRows(doc, grid)
@@ -186,8 +208,8 @@ const isConstraint = (fields: Partial<NodeChange>) =>
   'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
 
 /**
- * Writes where the children of a resized container stand into their records, and its size into its own. `isJoined`: what
- * comes into a row may be the first there that follows its edges.
+ * Stores the present positions of a resized container's children in their records, and its size in its own. `isJoined`:
+ * whether a child is being added, which may be the first one that follows the container's edges.
  */
 function fold(doc: Doc, container: DocNode, isJoined = false) {
   const open = spaces.get(doc.trace as object)
@@ -195,7 +217,7 @@ function fold(doc: Doc, container: DocNode, isJoined = false) {
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
   if (!followsEdges(container) && !(isJoined && isFlow(container.get('stackMode')))) return
-  // a write may come here for each of thousands of rows
+  // lays out only what has changed since the last time, as one write may call this for thousands of rows
   const fresh = doc.marked.fresh()
   if (fresh.nodes.length) layOutMarked(doc, fresh)
   const laid = container.laid
@@ -210,7 +232,7 @@ function storeBox(doc: Doc, node: DocNode) {
   const was = node.get('size')
   const place = doc.recorded(transform, node)
   if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), place)) return
-  // Its own children were recorded in its old size
+  // The recorded positions of this layer's children refer to its old size
   if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = spacesIn(doc.trace!)
     if (!open.has(node)) open.set(node, recordedSize(node))
@@ -230,8 +252,8 @@ function endsFlow(node: DocNode, fields: Partial<NodeChange>): boolean {
 }
 
 /**
- * What a flow placed goes on standing there once that doesn't any longer: the record may have an older place, where the
- * flow moved it without a write of its own, as a variable had another value.
+ * Stores the position of a child that leaves an auto layout, so that it stays where it is. Its record may contain an
+ * older position, because a variable can move layers without changing their records.
  */
 function storeStanding(doc: Doc, node: DocNode, isLaidOut = false) {
   const { before = {} } = doc.trace!.get(node) ?? {}
@@ -239,11 +261,14 @@ function storeStanding(doc: Doc, node: DocNode, isLaidOut = false) {
   if (isPlacedByFlow(node) && !isOwn) storeBox(doc, node)
 }
 
-/** Its children, and all that lies in groups among them. */
+/** Returns a container's children, and the layers in groups among them. */
 const followers = (container: DocNode): DocNode[] =>
   container.nodes.flatMap((child) => (kindOf(child) === 'GROUP' ? [child, ...followers(child)] : child))
 
-/** Whether any child keeps to the container's edges instead of standing in a flow or making up a group. */
+/**
+ * Whether any child follows the container's edges, instead of being positioned by auto layout or determining the size
+ * of a group.
+ */
 function followsEdges(container: DocNode): boolean {
   const kind = kindOf(container)
   if (kind === 'BOX') return container.type !== 'SECTION'
@@ -253,8 +278,9 @@ function followsEdges(container: DocNode): boolean {
 const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround(y) })
 
 /**
- * Which layout results go into the records with a write: those of the containers it touched, and on from there
- * whatever they resized or moved. What follows from a variable, a style or a main alone is shown, not stored.
+ * Returns the layers whose computed position and size must be stored with a write. They are in containers that the
+ * write has touched, and in those that were resized or moved as a result. Effects of variables, styles and main
+ * components are only shown, not stored.
  */
 export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
   noteDebts(doc, written)
@@ -275,15 +301,16 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
   if (resized) for (const container of resized.keys()) if (container.page) open(container)
   for (let container = queue.pop(); container; container = queue.pop()) {
     if (inputsOf(container).stackMode === 'GRID') storeRows(doc, container)
-    // a size that a variable gives is no news to its record, but what lies in it has moved with that
+    // a size that follows a variable needn't be stored by itself, but the children's new positions refer to it
     const laidAnew =
       (differs(container) && !isOnlyMeasured(container)) ||
       (isRecordOld(container) &&
         (!!resized?.has(container) || (isSizeBound(container) && container.nodes.some(differs))))
     if (laidAnew) found.add(container)
-    // a group alone in another stays at that one's corner, and it is the outer one that moves
+    // a group that is the only child of another group is always at the corner of that one, so a move affects the outer
+    // group
     if (found.has(container) || kindOf(container) === 'GROUP') open(container.parent)
-    // what lies in a group follows the edges of the frame around, though the group's own box may stay
+    // layers in groups follow the edges of the frame around them, even if the group itself keeps its box
     const { nodes } = container
     const follows =
       nodes.length > 0 && (laidAnew || following.has(container) || !!written.get(container)?.before.size)
@@ -317,8 +344,8 @@ function differs(node: DocNode): boolean {
 }
 
 /**
- * A text that measures otherwise here than where it was written, and so begins elsewhere: that is no news to the file, nor
- * to those who have its fonts.
+ * Whether a text's position differs from its record only because its length is measured differently on this device, for
+ * example with a fallback font. Storing that would move the text for everyone who has the font.
  */
 function isOnlyMeasured(node: DocNode): boolean {
   if (node.type !== 'TEXT' || isRetyped(node) || isPut(node)) return false

@@ -18,7 +18,7 @@ const sides: [across: Side, down: Side, angle: number][] = [
 
 const words = (characters: string) => ({ textData: { characters } })
 
-/** A price in a card, as large as its words. */
+/** Creates a card with a price whose box fits its characters. */
 function card([across, down, angle]: (typeof sides)[number]): TestEngine {
   const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)]
   const text = {
@@ -42,14 +42,14 @@ function card([across, down, angle]: (typeof sides)[number]): TestEngine {
   return engine
 }
 
-/** Where the side stands on which its words do. */
+/** Returns the point of the text's box to which the text is aligned, in the card's coordinates. */
 function at(engine: TestEngine, ref: string, [across, down]: (typeof sides)[number]): number[] {
   const { size, transform } = engine.readNode(ref)!
   const { x, y } = apply(transform!, size!.x * SHARES[across], size!.y * SHARES[down])
   return [x, y].map((value) => Math.round(value * 100) / 100)
 }
 
-test.each(sides)('a text on its %s and %s, turned by %i°, stays there with other words', (...side) => {
+test.each(sides)('text aligned %s and %s, rotated by %i°, stays in place when edited', (...side) => {
   const engine = card(side)
   const before = at(engine, '1:2', side)
   const stays = (each: TestEngine, ref: string) => expect(at(each, ref, side)).toEqual(before)
@@ -68,7 +68,7 @@ test.each(sides)('a text on its %s and %s, turned by %i°, stays there with othe
   stays(engine, '1:2')
 })
 
-test('a text lies where somebody puts it, whatever words it gets with that', () => {
+test('a text gets the written position even if the same write changes its characters', () => {
   const engine = card(['RIGHT', 'TOP', 0])
   const place = (m02: number) => ({ transform: { ...engine.readNode('1:2')!.transform!, m02 } })
   engine.setProps(['1:2'], { ...words('1,250 €'), ...place(20) })
@@ -80,7 +80,7 @@ test('a text lies where somebody puts it, whatever words it gets with that', () 
   expect(engine.readNode('1:2')!.transform!.m02).toBe(30)
 })
 
-test('a text that measures otherwise here is not moved in the file when something beside it changes', () => {
+test('a text whose length is measured differently here isn’t moved in the file when a sibling changes', () => {
   const engine = card(['RIGHT', 'TOP', 0])
   const node = engine.it.doc.node('1:2')!
   const { size, transform } = node.rec
@@ -107,7 +107,7 @@ test('a text that measures otherwise here is not moved in the file when somethin
   other.setProps(['1:3'], { opacity: 0.5 })
   other.setProps(['1:2'], { opacity: 0.5 })
   expect(other.it.doc.node('1:2')!.rec).toMatchObject(elsewhere)
-  // its box is the one that people see here once it is asked to stay, or to grow from another side
+  // if the text stops fitting its characters, or grows in another direction, the box that is visible here is stored
   for (const fields of [{ textAlignHorizontal: 'LEFT' }, { textAutoResize: 'NONE' }] as const) {
     other.setProps(['1:2'], fields)
     expect(other.readNode('1:2')).toMatchObject({

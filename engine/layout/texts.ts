@@ -7,7 +7,7 @@ import { isComposed, settingOf, textStarted } from '../text/texts.ts'
 import { instances } from './cell.ts'
 import type { Environment } from './solve.ts'
 
-/** By open write, the texts whose words, type or size it wrote. */
+/** For each open write, the texts whose characters, font or size it has changed. */
 const retyped = new WeakMap<object, Set<DocNode>>()
 
 export function noteRetyped(node: DocNode) {
@@ -17,7 +17,7 @@ export function noteRetyped(node: DocNode) {
 
 export const isRetyped = (node: DocNode) => !!node.doc.trace && !!retyped.get(node.doc.trace)?.has(node)
 
-/** By open write, the texts whose place or size it said. */
+/** For each open write, the texts whose position or size it has set. */
 const put = new WeakMap<object, Set<DocNode>>()
 
 export function notePut(node: DocNode) {
@@ -30,20 +30,23 @@ export function isPut({ holder, node }: Layer): boolean {
   return !holder && !!trace && !!put.get(trace)?.has(node)
 }
 
-/** By document, the texts of components that an instance measured without their fonts. */
+/** For each document, the component texts that an instance has measured before their font had loaded. */
 const guessed = new WeakMap<object, Set<DocNode>>()
 
 const noteGuessed = (node: DocNode) =>
   guessed.set(node.doc, (guessed.get(node.doc) ?? new Set<DocNode>()).add(node))
 
-/** Pages are laid out again when a font comes, but instances keep what they measured until they are told. */
+/**
+ * Measures texts in instances again after their font has loaded. Pages are laid out again by themselves, but instances
+ * keep the sizes that they have measured.
+ */
 export function remeasureInstances(doc: Doc) {
   const texts = [...(guessed.get(doc) ?? [])].filter((node) => doc.node(node.guid) === node)
   guessed.delete(doc)
   if (texts.length) instances.remeasure(doc, texts)
 }
 
-/** The lines of a text as layout counts them; null when it keeps the box it has. */
+/** Measures the lines of a text for layout. Returns null if the text keeps its recorded box. */
 export const measureText: Environment['text'] = (layer, width) => {
   if (!textStarted()) return null
   const setting = settingOf(layer)
@@ -63,8 +66,8 @@ export const measureText: Environment['text'] = (layer, width) => {
 }
 
 /**
- * Whether the recorded box was measured for another text, so that a stand-in for its face is the better guess. Once
- * a write has stored that guess it is the record's, and every editor without the font goes by it.
+ * Whether the recorded box was measured for other characters or another font. Then measuring the text with a fallback
+ * font gives a better result. Once a write has stored that result, all editors without the font use it.
  */
 function outgrowsRecord(layer: Layer, setting: Setting): boolean {
   if (isSetByOthers(layer)) return true
@@ -72,7 +75,7 @@ function outgrowsRecord(layer: Layer, setting: Setting): boolean {
   return isComposed(layer) || isRetyped(layer.node)
 }
 
-/** Variables and styles give a text other words or another type, and write nothing into its record. */
+/** Whether a variable or style gives a text other characters or another font than its record says. */
 function isSetByOthers(layer: Layer): boolean {
   const { rec } = layer.node
   const { fontName = absentIn(layer, 'fontName'), fontSize = absentIn(layer, 'fontSize'), textData } = rec

@@ -8,7 +8,7 @@ const bare = await computer()
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 
-/** Frames in frames, some with a layout, with texts and shapes in them. */
+/** Creates nested frames, some of them with auto layout, that contain texts and shapes. */
 function grow(next: () => number, family: string): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const modes = ['NONE', 'HORIZONTAL', 'VERTICAL'] as const
@@ -57,10 +57,10 @@ function boxes(engine: TestEngine) {
 
 const changesOf = (engine: TestEngine) => engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')
 
-/** What the store holds: the first snapshot with every change folded in. */
+/** Returns the file as the store has it: the first snapshot with all changes applied. */
 const fileOf = (engine: TestEngine) => encodeMessage(engine.table.toMessage({ keepDerived: true }))
 
-test.each([1, 2, 3, 4, 5, 41])('two editors, one without a font, never answer each other (%i)', (seed) => {
+test.each([1, 2, 3, 4, 5, 41])('two editors, one without a font, don’t correct each other (%i)', (seed) => {
   const next = random(seed)
   const family = `Rare ${seed}`
   rich.install(family)
@@ -90,7 +90,7 @@ test.each([1, 2, 3, 4, 5, 41])('two editors, one without a font, never answer ea
     const other = own === withFont ? without : withFont
     const sent = changesOf(own)
     for (const { bytes } of sent) other.applyChangesKiwi(bytes, 'peer')
-    // Nobody answers a change, or the two would go on correcting each other
+    // Receiving a change must not cause another one, or the two editors would correct each other forever
     boxes(other)
     expect(changesOf(other)).toEqual([])
     return sent
@@ -107,13 +107,13 @@ test.each([1, 2, 3, 4, 5, 41])('two editors, one without a font, never answer ea
       const file = fileOf(editor)
       const fresh = place.open(file, 4)
       expect(boxes(editor), `after ${i} edits`).toEqual(boxes(fresh))
-      // Looking at a file changes nothing in it
+      // Opening a file doesn't change it
       expect(changesOf(fresh)).toEqual([])
       expect(decodeMessage(fresh.encodeDocumentKiwi())).toEqual(decodeMessage(editor.encodeDocumentKiwi()))
     }
   }
 
-  // The font arrives where a text was just typed without it
+  // A missing font loads in the editor in which a text was just typed without it
   without.moveNodes(['1:10'], '0:1', 0)
   without.setProps(['1:10'], {
     textData: { characters: 'Typed last' },
@@ -125,7 +125,7 @@ test.each([1, 2, 3, 4, 5, 41])('two editors, one without a font, never answer ea
   const onlooker = bare.open(fileOf(without), 5)
   boxes(onlooker)
   bare.install(family)
-  // older texts of its own are mended outside its history
+  // the new text box becomes part of the last undo step; boxes of older texts are corrected outside the undo history
   expect(
     exchange(without)
       .map(({ kind }) => kind)

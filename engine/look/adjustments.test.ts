@@ -12,10 +12,10 @@ test.each([
   { contrast: 0.6, highlights: -0.9, shadows: 0.8 },
   { contrast: -0.4, vibrance: 0.9, exposure: 0.2 },
   { vibrance: -1 },
-])('a photo adjusted in memory looks as the graphics card shows it: %j', (filter) => {
+])('colour adjustments in memory match those of the shader: %j', (filter) => {
   const module = kit()
   const side = 64
-  // all kinds of colours, a quarter of them see-through
+  // many different colours; every fourth pixel is semi-transparent
   const pixels = new Uint8Array(side * side * 4)
   for (let i = 0; i < pixels.length; i += 4) {
     const alpha = i % 16 ? 255 : 90

@@ -11,7 +11,10 @@ const contrastOf = ({ contrast = 0 }: PaintFilterMessage): number => Math.min(0.
 
 let adjustments: RuntimeEffect | null = null
 
-/** Exposure, temperature and tint work on light, the others on the values people see. */
+/**
+ * Applies an image's colour adjustments to its shader. Exposure, temperature and tint change linear light, the others
+ * sRGB values.
+ */
 export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch): Shader {
   adjustments ??= kit().RuntimeEffect.Make(`
     uniform shader picture;
@@ -59,8 +62,9 @@ export function adjusted(f: PaintFilterMessage, shader: Shader, scratch: Scratch
 }
 
 /**
- * A picture's copy in memory, adjusted once: the processor takes fifty times as long for the shader, each time that it is
- * drawn. Null where it can't be, as the shader works in the document's colours.
+ * Returns a copy of an image in memory that already contains the colour adjustments. Without the graphics card, running
+ * the shader takes fifty times as long, each time the image is drawn. Returns null if the image has another colour
+ * space than the document, as the adjustments refer to the document's.
  */
 export function adjustedCopy(
   layer: Layer,
@@ -79,7 +83,9 @@ function smoothstep(from: number, to: number, v: number): number {
   return t * t * (3 - 2 * t)
 }
 
-/** The shader's work on premultiplied pixels. */
+/**
+ * Applies the colour adjustments to premultiplied pixels in memory, with the same result as the shader in `adjusted`.
+ */
 export function adjust(pixels: Uint8Array, f: PaintFilterMessage): void {
   const { exposure = 0, temperature = 0, tint = 0, highlights = 0, shadows = 0, vibrance = 0 } = f
   const curve = (share: number) =>

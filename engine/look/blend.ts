@@ -21,7 +21,7 @@ const MODES: Record<string, string> = {
   LUMINOSITY: 'Luminosity',
 }
 
-/** Modes that look at what lies below; anything else is plain painting over. */
+/** Whether a blend mode combines colours with those behind them. All other modes just paint over the background. */
 export const blends = (mode: string | undefined): boolean => !!mode && mode in MODES
 
 export function nativeBlend(mode: string | undefined): NativeMode {
@@ -29,7 +29,7 @@ export function nativeBlend(mode: string | undefined): NativeMode {
   return modes[MODES[mode ?? ''] ?? 'SrcOver']
 }
 
-/** Colour numbers of a document are meant in its own profile. */
+/** Whether the colour values of a document are in the Display P3 colour space. */
 export function isP3(node: DocNode): boolean {
   return node.doc.root?.get('documentColorProfile') === 'DISPLAY_P3'
 }

@@ -18,7 +18,7 @@ interface Edges {
   y1: number
 }
 
-/** How far an effect's picture reaches past what it is made from: left, top, right, bottom. */
+/** Returns how far an effect extends beyond what it is applied to, on the left, top, right and bottom. */
 export function effectReach(e: Effect): [number, number, number, number] {
   if (e.visible === false) return [0, 0, 0, 0]
   const blur = (e.radius ?? 0) * 1.5
@@ -51,23 +51,30 @@ export function effectReach(e: Effect): [number, number, number, number] {
   }
 }
 
-/** How far around a layer, whose shorter side is given, these effects look that show what lies under it. */
+/**
+ * Returns how far around a layer the background can influence the layer, because of effects such as a background blur.
+ * `side` is the length of the layer's shorter side.
+ */
 export function reachBeneath(effects: readonly Effect[], side = 0): number {
   let reach = 0
   for (const effect of effects) {
     if (!isBackdropEffect(effect)) continue
     if (effect.type === 'GLASS') {
       const { refractionIntensity = 0, refractionRadius = 0 } = glassOf(effect)
-      // it bends light inwards, and out again on the other side of a small piece
+      // Glass shows parts of the background that are further inside the layer. In a small layer, these can be beyond
+      // the opposite edge
       const bent = refractionIntensity * refractionRadius - side
-      // turned glass is made on pixels of its own, which take in more around them than it bends, also from far
+      // a rotated layer's glass is painted through an intermediate image, which also needs some pixels around the layer
       reach = Math.max(reach, 12, glassFrost(effect) * 2, bent)
     } else reach = Math.max(reach, (effect.radius ?? 0) * 2, (effect.startRadius ?? 0) * 2)
   }
   return reach
 }
 
-/** 0 for layers that show nothing of what lies under them. */
+/**
+ * Returns how far around a layer the background can influence the layer. 0 for layers without effects that show the
+ * background.
+ */
 export function backdropReach(layer: Layer): number {
   const effects = layer.get('effects')
   if (!effects.length) return 0
@@ -79,16 +86,16 @@ const PATHS = new Set(['VECTOR', 'LINE', 'TEXT_PATH', 'BRUSH'])
 const PLAIN_CAPS = new Set([undefined, 'NONE', 'ROUND', 'SQUARE'])
 
 /**
- * How far a layer's stroke can reach past its outline. Reckoned from its fields alone: a page asks this of all its
- * layers before the first frame, when no outline is made yet.
+ * Returns how far a layer's stroke can extend beyond its outline. This is estimated from the layer's fields. A page
+ * needs it for all layers before the first frame, when no outline has been created yet.
  */
 export function strokeReach(layer: Layer): number {
   const type = layer.get('type')
-  // a joined shape takes in what a line in it would cover, whether that has a colour or not
+  // a boolean operation includes the area of an open path's stroke, even if the stroke has no colour
   const joins = () => PATHS.has(type) && layer.parent?.get('type') === 'BOOLEAN_OPERATION'
   if (!hasStroke(layer) && !joins()) return 0
   const all = layer.get('strokeWeight')
-  // only boxes have sides with weights of their own
+  // only rectangles and frames can have a different stroke weight on each side
   const weight = layer.get('borderStrokeWeightsIndependent')
     ? Math.max(
         all,
@@ -109,7 +116,7 @@ export function strokeReach(layer: Layer): number {
   }
   const align = layer.get('strokeAlign')
   const path = PATHS.has(type)
-  // An open path has no inside: its stroke lies on the line.
+  // An open path has no inside, so its stroke is centred on it.
   const outer = align === 'OUTSIDE' ? 1 : align === 'CENTER' || path || type === 'ELLIPSE' ? 0.5 : 0
   const dynamic = layer.get('dynamicStrokeSettings')
   const wiggle = dynamic ? { ...DYNAMIC_DEFAULTS, ...dynamic }.wiggle : 0
@@ -125,7 +132,7 @@ export function strokeReach(layer: Layer): number {
   const miters = (layer.get('strokeJoin') ?? 'MITER') === 'MITER'
   const corner = miters ? Math.max(1, Math.min(10, layer.get('miterLimit') ?? 4)) : 1
   if (!boxy && type !== 'LINE') reach *= corner
-  // wherever it's aligned, such a line lies on the outline, and its waves have corners of their own
+  // a wavy stroke is always centred on the outline, and its waves have corners that can extend further
   if (dynamic) reach = Math.max(reach, wiggle + (weight / 2) * corner)
   const drawnEnds = !PLAIN_CAPS.has(layer.get('strokeCap')) || !!layer.get('vectorData')?.styleOverrideTable
   return path && drawnEnds ? Math.max(reach, weight * CAP_REACH) : reach
@@ -135,7 +142,7 @@ function ownInk(layer: Layer): Edges {
   const { x: w, y: h } = layer.laid.size
   if (layer.get('type') === 'TEXT') return textInk(layer, w, h)
   if (layer.get('type') === 'TRANSFORM') return repeatedInk(layer)
-  // letters stand on either side of their path
+  // text on a path can be on either side of it
   const letters = layer.get('type') === 'TEXT_PATH' ? layer.get('fontSize') * 1.4 : 0
   const reach = strokeReach(layer) + letters
   return { x0: -reach, y0: -reach, x1: w + reach, y1: h + reach }
@@ -146,7 +153,7 @@ function repeatedInk(layer: Layer): Edges {
   const places = repeatPlaces(content, layer.get('transformModifiers'))
   const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
   for (const child of layer.children) content = union(content, moved(drawnBounds(child), placeWithin(child)))
-  // what is blurred under it lies in its own box
+  // the layer's own box is included, as a background blur is painted there
   const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
   const { x, y, width, height } = places.map((place) => moved(content, place)).reduce(union, own)
   return { x0: x, y0: y, x1: x + width, y1: y + height }
@@ -155,17 +162,18 @@ function repeatedInk(layer: Layer): Edges {
 function textInk(layer: Layer, w: number, h: number): Edges {
   const runs = layer.get('textData')?.styleOverrideTable ?? []
   const size = runs.reduce((most, { fontSize = 0 }) => Math.max(most, fontSize), layer.get('fontSize'))
-  // Letters lean, swash and hang out of their lines: room that no common face goes past. Lines may also be lower than
-  // their letters, by their height or by what a font says of itself.
+  // Characters can extend beyond their line, for example in italics or with flourishes, but no common font exceeds this
+  // margin. A line can also be lower than its characters, because of the line height or the font's own measurements.
   const pad = size * 0.4 + Math.max(0, size - h) + strokeReach(layer)
   const cut = layer.get('textTruncation') === 'ENDING'
-  // a stand-in's letters may need more lines than the face for which the box was measured
+  // with a fallback font, the text may need more lines than its box was measured for
   const isFixed = (layer.get('textAutoResize') ?? 'NONE') === 'NONE' || namesAbsent(layer)
-  // only without a number of lines is a text cut to its box
+  // text is cut off at its box only if no maximum number of lines is set
   const isLoose = isFixed && !(cut && !layer.get('maxLines'))
   const runsOver = isLoose || (cut && isShownWhole(layer))
   const height = runsOver ? Math.max(h, roughHeight(layer)) : h
-  // what doesn't fit runs over away from the side that the text keeps to; from the middle, half each way
+  // Text that doesn't fit extends beyond the box on the side opposite to its alignment, or on both sides if it is
+  // centred
   const align = layer.get('textAlignVertical')
   const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)
   let box: Box = { x: 0, y: top, width: w, height }
@@ -175,8 +183,8 @@ function textInk(layer: Layer, w: number, h: number): Edges {
 }
 
 /**
- * A height that a text in a box of a set size, which may be too small for it, surely doesn't go past. Setting the words
- * would take far longer than this guess.
+ * Returns an upper estimate of the height that a text needs, for texts in a box of fixed size. Laying out the text
+ * would take much longer.
  */
 export function roughHeight(layer: Layer): number {
   const { characters = '', styleOverrideTable } = layer.get('textData') ?? {}
@@ -194,13 +202,15 @@ export function roughHeight(layer: Layer): number {
   return lines * line
 }
 
-/** The box of a layer's own ink, strokes and effects included, in its own space. */
+/**
+ * Returns the box around everything that a layer itself paints, including strokes and effects, in its own coordinates.
+ */
 export function drawnBox(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
   const ink = ownInk(layer)
   let [left, top, right, bottom] = [0, 0, 0, 0]
   for (const effect of effects) {
     const reach = effectReach(effect)
-    // A blur spreads the shadows below it too, so reaches add up rather than overlap.
+    // Shadows overlap, so only the largest reach counts. A blur is applied to the shadows too, so its reach is added.
     if (effect.type === 'DROP_SHADOW') {
       left = Math.max(left, reach[0])
       top = Math.max(top, reach[1])
@@ -222,15 +232,16 @@ export function drawnBox(layer: Layer, effects: readonly Effect[] = layer.get('e
 }
 
 /**
- * The box of all a layer shows with its children, in its own space; as lines, also of what is cut off or hidden; with
- * other `effects`, as if it had those.
+ * Returns the box around everything that a layer and its children show, in the layer's coordinates. `lines`: for
+ * outline mode, in which hidden and clipped layers are visible too. `effects` are used instead of the layer's own
+ * effects.
  */
 export function drawnBounds(layer: Layer, lines = false, effects?: readonly Effect[]): Box {
   const own = drawnBox(layer, effects)
   if (!lines && (clipsChildren(layer) || layer.get('type') === 'TRANSFORM')) return own
   if (layer.children.length === 0) return own
   const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }
-  // A group's effects are made from its children and so reach past the furthest of them.
+  // A group's effects are applied to its children, so they extend beyond the outermost child.
   const { x: w, y: h } = layer.laid.size
   const margin = [-own.x, -own.y, own.x + own.width - w, own.y + own.height - h].map((v) => Math.max(0, v))
   for (const child of layer.children) {

@@ -9,20 +9,23 @@ import type { Layer } from '../layer.ts'
 import { outline } from './outline.ts'
 import { steadyRandom } from './random.ts'
 
-/** The artwork of a layer's brush laid along its path; null when the brush is gone. */
+/** Returns the area that a layer's brush covers along a path. Null if the brush no longer exists. */
 export function brushArea(layer: Layer, path: PathData, weight: number): PathData | null {
   const brush = layer.node.doc.node(layer.get('strokeBrush'))
   return brush && brushAlong(brush, path, weight, (field) => layer.get(field))
 }
 
-/** `own`: what the stroke itself says of how the brush is laid. */
+/**
+ * Places the artwork of a brush along a path. `own` returns the brush settings of the stroke, which have priority over
+ * those of the brush.
+ */
 export function brushAlong(
   brush: DocNode,
   path: PathData,
   weight: number,
   own: <F extends 'scatterStrokeSettings' | 'stretchStrokeSettings'>(field: F) => NodeChange[F],
 ): PathData | null {
-  // what comes from another file may name a layer of this one
+  // in a layer pasted from another file, the brush's id may be that of another layer here
   if (brush.type !== 'BRUSH') return null
   const artwork = outline(brush).fill
   const scatter = own('scatterStrokeSettings')
@@ -34,7 +37,10 @@ export function brushAlong(
   return stretchAlong(artwork, path, weight, own('stretchStrokeSettings')?.orientation === 'REVERSE')
 }
 
-/** Artwork bent along each contour: x by length, y across, as high as the stroke is wide. */
+/**
+ * Bends artwork along each contour of a path. The artwork is stretched to the contour's length, and gets as high as the
+ * stroke is wide.
+ */
 export function stretchAlong(artwork: PathData, path: PathData, weight: number, reverse = false): PathData {
   const box = pathBounds(artwork)
   if (!box || box.x1 <= box.x0 || box.y1 <= box.y0) return EMPTY_PATH
@@ -54,7 +60,10 @@ export function stretchAlong(artwork: PathData, path: PathData, weight: number, 
   return pen.path()
 }
 
-/** `perUnit`: how long the path is for one unit of the shape. */
+/**
+ * Adds a contour to `pen` after moving its points with `bend`. `perUnit` is the length on the path that corresponds to
+ * one unit of the contour.
+ */
 export function bendContour(
   pen: Pen,
   shape: Contour,
@@ -64,7 +73,7 @@ export function bendContour(
   if (shape.curves.length === 0) return
   pen.move(...bend(shape.curves[0].x0, shape.curves[0].y0))
   for (const curve of shape.curves) {
-    // Short enough that the path hardly turns within one piece.
+    // Each curve is divided into pieces so short that the path hardly changes its direction along one of them.
     const pieces = Math.min(400, Math.max(1, Math.ceil((curveLength(curve) * perUnit) / 12)))
     for (let i = 0; i < pieces; i++) {
       const c = pieces === 1 ? curve : curvePart(curve, i / pieces, (i + 1) / pieces)
@@ -75,7 +84,10 @@ export function bendContour(
   pen.close()
 }
 
-/** Stamps as high as the stroke is wide, at even steps, thrown about by the settings. */
+/**
+ * Places copies of the artwork along a path at equal distances. They are as high as the stroke is wide. The settings
+ * vary their position, rotation and size randomly.
+ */
 export function scatterAlong(
   artwork: PathData,
   path: PathData,

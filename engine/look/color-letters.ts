@@ -3,12 +3,15 @@ import type { Box, Layer } from '../layer.ts'
 import { textLayoutOf, textStarted, texts } from '../text/texts.ts'
 import type { GlyphRun } from '../text/types.ts'
 
-/** Letters of one run that their font draws in colours of its own: emoji, mostly. No outline shows them. */
+/**
+ * Those glyphs of a text run that have colours of their own in the font, such as emoji. They can't be converted to
+ * outlines.
+ */
 export interface ColorLetters {
   readonly run: GlyphRun
-  /** Which of the run's glyphs they are */
+  /** Indexes of the glyphs in the run. */
   readonly glyphs: readonly number[]
-  /** In the layer's space */
+  /** The box around the glyphs, in the layer's coordinates. */
   readonly box: Box
 }
 
@@ -39,7 +42,7 @@ export function colorLetters(layer: Layer): readonly ColorLetters[] {
   })
 }
 
-/** These letters alone, as a run of their own. */
+/** Returns a copy of a text run that contains only these glyphs. */
 export function onlyGlyphs(run: GlyphRun, glyphs: readonly number[]): GlyphRun {
   const { instance, size, style, from, to, x, line, level, added } = run
   const pick = <T extends Uint16Array | Uint32Array | Float32Array>(list: T, each = 1): T => {

@@ -16,7 +16,7 @@ const SIDE = 5000
 
 beforeAll(async () => {
   await startLookInNode()
-  // one bitmap after another has the same pixels: only where they are kept counts
+  // all images get the same pixels, as these tests only check which copies exist
   const data = new Uint8ClampedArray(SIDE * SIDE * 4)
   const context = {
     drawImage: () => {},
@@ -39,7 +39,7 @@ const photo = (side = SIDE): Picture => ({
   flags: 0,
 })
 
-test('of many large photos that are drawn together, icons among them, none becomes a thumbnail, and they come to rest', () => {
+test('many large photos drawn at the same time get copies of at least half their size, which are then kept', () => {
   const all = Array.from({ length: 220 }, (_, i) => photo(i < 200 ? 64 : SIDE))
   const sides = () => all.map((each) => imageFor(each, true, each.held, false)!.width() / each.width)
   sides()
@@ -50,13 +50,13 @@ test('of many large photos that are drawn together, icons among them, none becom
   dropCopies()
 })
 
-test('large photos that are drawn together keep their copies, and older ones make room', () => {
+test('large photos drawn at the same time keep their copies, while copies of older ones are freed', () => {
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
   const before = copyShortages()
   const photos = [photo(), photo(), photo()]
   const draw = (each: Picture, exact = false) => imageFor(each, true, SIDE, exact)!
   const drawn = photos.map((each) => draw(each))
-  // copies of the same pixels equal each other
+  // compares the objects themselves, as all copies have equal pixels
   expect(photos.every((each, i) => draw(each) === drawn[i])).toBe(true)
   expect(copyShortages()).toBe(before)
   clock.mockReturnValue(3_600_000)
@@ -64,7 +64,7 @@ test('large photos that are drawn together keep their copies, and older ones mak
   expect(copyShortages()).toBe(before + 1)
   expect(draw(photos[0]!) === drawn[0]).toBe(false)
 
-  // where memory is scarce the canvas does with less of a photo, and an export doesn't
+  // if memory is scarce, the canvas uses smaller copies of photos, but an export doesn't
   keepLess()
   draw(photos[1]!)
   expect(draw(photos[2]!).width()).toBeLessThan(SIDE)
@@ -73,7 +73,7 @@ test('large photos that are drawn together keep their copies, and older ones mak
   clock.mockRestore()
 })
 
-test('a copy that was made beside the page comes in bit by bit, and is drawn from as it was made', () => {
+test('a copy created in a worker is transferred in steps, and drawn with the same pixels', () => {
   const each = photo(2000)
   const pixels = new Uint8ClampedArray(1000 * 1000 * 4).map((_, i) => (i % 4 === 3 ? 255 : i % 251))
   let time = 0
@@ -88,7 +88,7 @@ test('a copy that was made beside the page comes in bit by bit, and is drawn fro
   dropCopies()
 })
 
-test('a slider of a photo’s colours leaves no copy behind for each of its steps', () => {
+test('dragging a slider for a photo’s colours doesn’t keep a copy for each step', () => {
   const each = photo(2000)
   const copy = imageFor(each, true, 2000, false)!
   const recolour = vi.fn()
@@ -99,7 +99,7 @@ test('a slider of a photo’s colours leaves no copy behind for each of its step
   expect(recoloured(other, each, copy, 'its own', recolour)).not.toBeNull()
   expect(recoloured(layer, each, copy, 'step 8', recolour)).not.toBeNull()
   expect(recolour).toHaveBeenCalledTimes(10)
-  // many layers together have an end, too
+  // the total for all layers is limited too
   for (let i = 0; i < 9; i++) recoloured({}, each, copy, `layer ${i}`, recolour)
   expect(copyCount()).toBe(3)
   dropCopies()

@@ -5,33 +5,49 @@ import { roomFor } from '../room.ts'
 import { kit } from './kit.ts'
 import type { Picture } from './pictures.ts'
 
-/** A picture as one kind of surface needs it. All can be made again from its bitmap. */
+/** The copies of one image from which it is drawn. They can be created again from its bitmap at any time. */
 interface Copies {
-  /** For surfaces on the graphics card */
+  /** The copy for surfaces on the graphics card. */
   texture: Image | null
-  /** For surfaces in memory, where textures draw nothing; by their longer side, and by their colours where these are others */
+  /**
+   * Copies for surfaces in memory, which can't draw textures. The key is the longer side in pixels, followed by the
+   * colour adjustments if the copy has any.
+   */
   readonly rasters: Map<number | string, Image>
+  /** When the image was last drawn, as a value of `performance.now()`. */
   used: number
 }
 
-/** The longest side of a picture that the graphics card takes; in memory any has room. */
+/** The longest side in pixels that an image on the graphics card can have. Images in memory have no such limit. */
 export const graphics = { mostTexture: 16_384 }
 
-/** What copies in memory may take, in bytes: the drawing module's memory has an end, and never shrinks. */
+/**
+ * The limit for all copies in memory, in bytes. The drawing module's memory is limited, and once it has grown it never
+ * shrinks.
+ */
 const MOST_BYTES = 128 * 2 ** 20
-/** The same for what is being drawn together: a frame's photos would push each other out and be copied without end. */
+/**
+ * The limit in bytes for copies of images that are drawn at the same time. If it were lower, the photos in a frame
+ * would replace each other's copies again and again.
+ */
 const MOST_AT_ONCE = 768 * 2 ** 20
-/** So long ago something counts as drawn together: large copies take seconds on a busy computer. */
+/**
+ * Images drawn within this time count as drawn at the same time. It is long because copying large images can take
+ * seconds on a busy device.
+ */
 const AT_ONCE_MS = 30_000
-/** So many bytes are carried over before the clock is looked at: memory that is new to the page takes long. */
+/** The number of bytes to copy before checking the time. Writing to newly allocated memory is slow. */
 const STEP = 2 ** 20
 
-/** The one used last stands last. */
+/** The copies of each image. The image that was drawn last is at the end. */
 const copies = new Map<Picture, Copies>()
 let bytes = 0
 let shortages = 0
 
-/** Rises when copies had to go: recordings that hold some keep their memory taken. */
+/**
+ * Returns how often copies had to be freed because memory was short. Recordings that contain copies must be discarded
+ * then, as they keep the memory occupied.
+ */
 export const copyShortages = (): number => shortages
 
 export function copyCount(): number {
@@ -41,8 +57,9 @@ export function copyCount(): number {
 }
 
 /**
- * The native image for a kind of surface, on which the whole picture is drawn `side` pixels long. One that need not be
- * `exact` is smaller where memory has no room for all that is drawn together.
+ * Returns the copy of an image to draw on a surface in memory (`raster`) or on the graphics card. `side` is the length
+ * in device pixels at which the whole image's longer side is drawn. If `exact` is false, the copy can be smaller when
+ * memory is short.
  */
 export function imageFor(picture: Picture, raster: boolean, side = picture.held, exact = true): Image | null {
   const { source, flags } = picture
@@ -61,7 +78,7 @@ export function imageFor(picture: Picture, raster: boolean, side = picture.held,
   return image
 }
 
-/** They count as used now. */
+/** Returns an image's copies, and records that they are being used now. */
 function copiesOf(picture: Picture): Copies {
   const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
   own.used = performance.now()
@@ -77,12 +94,12 @@ function keep({ rasters }: Copies, key: number | string, image: Image): void {
   bytes += image.width() * image.height() * 4
 }
 
-/** What a picture's copies in other colours may take, in bytes. */
+/** The limit for copies of one image with adjusted colours, in bytes. */
 const MOST_RECOLOURED = 32 * 2 ** 20
-/** By layer, the copy in other colours that it showed last. */
+/** The colour-adjusted copy that each layer showed last. */
 const shownLast = new WeakMap<object, { own: Copies; side: number; key: string }>()
 
-/** Answers how many bytes it took. */
+/** Frees a copy and returns its size in bytes. */
 function drop({ rasters }: Copies, key: number | string): number {
   const image = rasters.get(key)
   if (!image) return 0
@@ -94,8 +111,9 @@ function drop({ rasters }: Copies, key: number | string): number {
 }
 
 /**
- * A copy in memory in other colours, which `look` names. Null where the image is no such copy, or memory has no room for
- * another one. A slider makes a new one with each step, which takes the place of the layer's last one.
+ * Returns a copy of an image in memory with adjusted colours. `look` is a text that identifies the adjustments. Returns
+ * null if `copy` isn't one of the image's own copies, or if there isn't enough memory. While a slider is dragged, each
+ * new copy replaces the layer's last one.
  */
 export function recoloured(
   layer: object,
@@ -130,15 +148,19 @@ export function recoloured(
   return image
 }
 
-/** A copy that was made beside the page, on its way into the drawing module's memory. */
+/** A copy that was created in a worker and is being transferred to the drawing module's memory. */
 interface Coming extends PictureCopy {
-  /** Where it will lie there; 0 before any of it does */
+  /** Where the copy is in the drawing module's memory; 0 before the transfer starts. */
   address: number
+  /** The number of bytes transferred so far. */
   done: number
 }
 const coming = new WeakMap<Picture, Coming[]>()
 
-/** What the drawing module's own way does in one go. */
+/**
+ * Internal functions of the drawing module. Its public function creates an image in a single step, which would block
+ * the page for too long.
+ */
 interface Heap {
   readonly HEAPU8: Uint8Array
   _malloc(size: number): number
@@ -147,7 +169,10 @@ interface Heap {
 }
 const heapOf = (module: CanvasKit) => module as unknown as Heap
 
-/** Their pixels are gone once they are carried over. */
+/**
+ * Registers copies that were created in a worker, so that `carryCopies` transfers them. Their pixel arrays are emptied
+ * then.
+ */
 export function expectCopies(picture: Picture, made: readonly PictureCopy[]): void {
   if (made.length)
     coming.set(
@@ -156,7 +181,10 @@ export function expectCopies(picture: Picture, made: readonly PictureCopy[]): vo
     )
 }
 
-/** Carries over what was made for a picture, until a time; answers whether that's all. */
+/**
+ * Transfers an image's registered copies to the drawing module, until the time `until`. Returns whether all have been
+ * transferred.
+ */
 export function carryCopies(picture: Picture, until: number): boolean {
   const left = coming.get(picture) ?? []
   for (let copy = left[0]; copy; copy = left[0]) {
@@ -169,12 +197,12 @@ export function carryCopies(picture: Picture, until: number): boolean {
       copy.done += STEP
     }
     left.shift()
-    // without room a smaller one is made when it is drawn
+    // if memory is short, a smaller copy is created when the image is drawn
     if (!copy.address) continue
     const info = infoOf(width, height, picture.flags & ~IMAGE_STRAIGHT)
     const image = heap._MakeImage(info, copy.address, pixels.length, width * 4)
     if (image) keep(copiesOf(picture), Math.max(width, height), image)
-    // a garbage collection that would give it back may be minutes away
+    // frees the pixels at once, as the next garbage collection may be minutes away
     const spent = pixels.buffer as ArrayBuffer
     spent.transfer?.(0)
   }
@@ -182,13 +210,16 @@ export function carryCopies(picture: Picture, until: number): boolean {
   return true
 }
 
-/** Whether there is room for another copy, once those went that nothing was drawn from for a while. */
+/**
+ * Returns whether there is enough memory for another copy. If necessary, first frees copies that haven't been used for
+ * a while, but not those of the image `keep`.
+ */
 function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
   const most = roomFor(MOST_BYTES)
   if (bytes + needed <= most) return true
   const since = performance.now() - AT_ONCE_MS
   const before = bytes
-  // more than is needed, or each further picture would push one out
+  // frees more than is needed now, or every further image would cause another round of this
   for (const [picture, { rasters, used }] of copies) {
     const isDrawnNow = used > since
     if (bytes + needed <= (isDrawnNow ? roomFor(MOST_AT_ONCE) : most * 0.75)) break
@@ -197,7 +228,7 @@ function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
   }
   const together = roomFor(MOST_AT_ONCE)
   if (!exact && bytes + needed > together) {
-    // the ones that were drawn first leave more than crumbs to the last
+    // images that were drawn first may use only their fair share, so that enough remains for the last ones
     const drawn = [...copies].filter(([, { used }]) => used > since)
     const taken = drawn.map(([picture, { rasters }]) => (picture === keep ? needed : bytesOf(rasters)))
     const share = fairShare(taken, together)
@@ -211,7 +242,10 @@ function makeRoom(needed: number, keep: Picture, exact: boolean): boolean {
   return exact || bytes + needed <= together
 }
 
-/** What each may take of some room: the same, after those that need less. */
+/**
+ * Returns how much memory each image may use if it is divided fairly: images that need little get all that they need,
+ * and the others share the rest equally.
+ */
 function fairShare(all: readonly number[], room: number): number {
   let [left, count] = [room, all.length]
   for (const needed of all.toSorted((a, b) => a - b)) {
@@ -236,7 +270,7 @@ export function dropCopiesOf(picture: Picture): void {
   for (const image of own.rasters.values()) image.delete()
 }
 
-/** Those that nothing was drawn from since a moment; without one, all. */
+/** Frees the copies of images that haven't been drawn after the time `since`, or all copies. */
 export function dropCopies(since = Number.POSITIVE_INFINITY): void {
   for (const [picture, { used }] of copies) if (used <= since) dropCopiesOf(picture)
 }
@@ -252,7 +286,10 @@ function infoOf(width: number, height: number, flags: number) {
   }
 }
 
-/** Without its record a premultiplied bitmap is multiplied a second time. */
+/**
+ * Creates a texture from a bitmap. The last argument says that its colours are premultiplied already; otherwise they
+ * would be multiplied by alpha again.
+ */
 const texture = (bitmap: ImageBitmap, flags: number): Image =>
   kit().MakeLazyImageFromTextureSource(
     bitmap,
@@ -260,7 +297,7 @@ const texture = (bitmap: ImageBitmap, flags: number): Image =>
     !(flags & IMAGE_STRAIGHT),
   )
 
-/** Pixels of a bitmap or an element in the drawing module's memory. */
+/** Copies the pixels of a bitmap or an HTML element into the drawing module's memory. */
 export function rasterCopy(
   source: CanvasImageSource,
   width: number,

@@ -16,53 +16,70 @@ import {
   shrink,
 } from './pictures.ts'
 
-/** One picture in one engine. */
+/** What an engine needs of one image. */
 interface Use {
   readonly hash: string
   readonly paint: Paint
-  /** Layers drawn with it since it last changed, each with the whole picture's longer side in its units */
+  /**
+   * The layers that were drawn with the image since it last changed, each with the length of the whole image's longer
+   * side in the layer's units.
+   */
   readonly layers: Map<Layer, { side: number; rev: number }>
   /** Upper bound for the sides in `layers`, kept so that not every frame has to visit thousands of layers */
   longest: number
-  /** Device pixels last asked for; -1 never */
+  /** The size that was last requested, as the longer side in device pixels; −1 if there was no request. */
   asked: number
-  /** That is still to come */
+  /** Whether the requested image hasn't arrived yet. */
   waiting: boolean
-  /** A small copy is on its way, perhaps ahead of more */
+  /**
+   * Whether the image's small copy was requested and hasn't arrived yet. The full image may have been requested since
+   * then.
+   */
   smallComing: boolean
-  /** So many pixels of it stay, however short memory is, until a moment */
+  /**
+   * The size that an export needs, as the longer side in pixels. Until that time, the image isn't reduced any further,
+   * even if memory is short.
+   */
   reserved: { side: number; until: number } | null
-  /** Since when exports wait for it, and whether one went on without it */
+  /** Since when exports have been waiting for the image, and whether one of them has continued without it. */
   missed: { since: number; isLeft: boolean } | null
 }
 
 interface Demand {
   readonly uses: Map<string, Use>
-  /** What the canvas last showed: a box of the page, and its device pixels per unit */
+  /** The part of the page that the canvas last showed, and its scale in device pixels per unit. */
   view: { box: Box; scale: number } | null
-  /** Nothing is missing up to this scale, wherever the view goes */
+  /** The largest scale at which no image is missing, whichever part of the page is visible. */
   settled: number
-  /** Until then an unfinished canvas doesn't check again for missing images */
+  /** The earliest time at which an unfinished canvas checks again for missing images. */
   nextCheck: number
 }
 
 const demands = new WeakMap<EngineInstance, Demand>()
-/** Engines that show pictures; weak, since nobody tells when one goes. */
+/** Engines that show images. The references are weak, as engines don't report when they are no longer used. */
 const watching = new Set<WeakRef<EngineInstance>>()
-/** While a thumbnail is drawn: the pictures in it, and their longer sides in its units. */
+/**
+ * The images in the thumbnail that is being drawn, each with the length of its longer side in the thumbnail's units.
+ * Null at other times.
+ */
 let noted: Map<Use, number> | null = null
 
-/** A recording serves up to this much nearer than it was made for, and its pictures with it. */
+/** Recorded drawings are reused up to this magnification. Their images need enough pixels for it. */
 export const NEARER = 1.5
-/** A picture is asked for again when it is drawn so much larger than it is held. */
+/** An image is requested again when it is drawn this many times larger than it is available. */
 const TOLERANCE = 1.25
-/** What decoded pictures may take, in bytes, before they are made as small as they are needed. */
+/**
+ * The memory that decoded images may use, in bytes. Beyond that, they are reduced to the size in which they are shown.
+ */
 const BUDGET = 512 * 2 ** 20
-/** An export asks again and again while it waits; after so long without a word it was given up. */
+/** While an export waits for images, it repeats its requests. If it hasn't done so for this long, it was abandoned. */
 const RESERVED_MS = 15_000
 /** How often an unfinished canvas checks for missing images. It draws more frames anyway, so none is missed. */
 const UNFINISHED_CHECK_MS = 100
-/** Others take a picture as it is at once, such as one of the screen: that says nothing of what comes. */
+/**
+ * An export counts as having waited for an image only if it waited at least this long. Others, such as screenshots,
+ * take images as they are at once, which doesn't mean that no more pixels will arrive.
+ */
 const LONG_ENOUGH_MS = READY_TIMEOUT_MS / 2
 
 function demandOf(instance: EngineInstance): Demand {
@@ -102,7 +119,7 @@ function findUse(instance: EngineInstance, hash: string, paint: Paint): Use {
   return use
 }
 
-/** The longer side of a whole picture in units of the layer that shows it. */
+/** Returns the length of the whole image's longer side in the layer's units, including parts that are cropped. */
 export function shownSide(layer: Layer, paint: Paint, hash: string): number {
   const { x: w, y: h } = layer.laid.size
   const picture = pictureOf(hash)
@@ -111,7 +128,7 @@ export function shownSide(layer: Layer, paint: Paint, hash: string): number {
   return pixels && density > 0 ? pixels / density : Math.max(w, h)
 }
 
-/** Remembers that a layer shows a picture, and how large. */
+/** Records that a layer shows an image, and in which size. */
 export function noteShown(
   instance: EngineInstance,
   layer: Layer,
@@ -123,7 +140,7 @@ export function noteShown(
   const use = findUse(instance, hash, paint)
   const known = use.layers.get(layer)
   if (!known || side > known.side) demandOf(instance).settled = -1
-  // one layer may show a picture twice
+  // a layer may show the same image several times, in different sizes
   if (known?.rev !== layer.rev || side > known.side) use.layers.set(layer, { side, rev: layer.rev })
   use.longest = Math.max(use.longest, side)
   noted?.set(use, Math.max(side, noted.get(use) ?? 0))
@@ -145,7 +162,10 @@ function ask(instance: EngineInstance, use: Use, maxDevicePx: number, copySide?:
   })
 }
 
-/** Whether a picture drawn so many pixels long has to be asked for: once a size, never once a frame. */
+/**
+ * Whether an image must be requested if it is drawn `drawn` pixels long. Each size is requested only once, not with
+ * every frame.
+ */
 function isWanting(use: Use, drawn: number, tolerance = TOLERANCE): boolean {
   if (isFailed(use.hash) || (use.asked >= 0 && drawn <= tolerance * use.asked)) return false
   const held = pictureOf(use.hash)?.held ?? 0
@@ -153,7 +173,10 @@ function isWanting(use: Use, drawn: number, tolerance = TOLERANCE): boolean {
   return drawn > tolerance * held && held < (originalOf(use.paint) || Number.POSITIVE_INFINITY)
 }
 
-/** Asks for what a view of the canvas lacks. Once a frame: nearly always there is nothing to do. */
+/**
+ * Requests the images that are missing or too small in the visible part of the page. Runs with every frame, and usually
+ * there is nothing to do.
+ */
 export function followDemand(instance: EngineInstance, scale: number, box: Box): void {
   const demand = demandOf(instance)
   demand.view = { box, scale }
@@ -167,12 +190,12 @@ export function followDemand(instance: EngineInstance, scale: number, box: Box):
     const drawn = drawnSide(instance, use)
     if (drawn && isWanting(use, drawn))
       ask(instance, use, drawn, instance.canvas?.software ? drawn * NEARER : undefined)
-    // what lies outside the view is asked for when it comes into it
+    // images outside the view are requested when they become visible
     if (drawn < use.longest * scale) demand.settled = -1
   }
 }
 
-/** The device pixels at which the canvas shows a picture now; 0 when it is out of sight. */
+/** Returns the longer side of an image on the canvas in device pixels, or 0 if the image isn't visible. */
 function drawnSide(instance: EngineInstance, use: Use): number {
   const { view } = demandOf(instance)
   if (!view) return 0
@@ -180,7 +203,7 @@ function drawnSide(instance: EngineInstance, use: Use): number {
   for (const [layer, { side }] of use.layers) {
     if (side <= most) continue
     const { x, y } = layer.laid.size
-    // what instances share may lie anywhere
+    // a layer that several instances share may be anywhere on the page, so it counts as visible
     const seen =
       layer.shared ||
       (layer.node.page === instance.page &&
@@ -190,7 +213,9 @@ function drawnSide(instance: EngineInstance, use: Use): number {
   return Math.ceil(most * view.scale)
 }
 
-/** Draws a thumbnail with the pictures at hand and asks for those that it lacks at `scale`. */
+/**
+ * Draws a thumbnail with the images that are available, and requests those that are missing or too small for `scale`.
+ */
 export function askingForPictures<T>(instance: EngineInstance, scale: number, draw: () => T): T {
   const sides = new Map<Use, number>()
   noted = sides
@@ -206,8 +231,8 @@ export function askingForPictures<T>(instance: EngineInstance, scale: number, dr
 }
 
 /**
- * Asks for what an export at `scale` needs; answers which pictures it has to wait for. One that didn't come in time is
- * waited for once, not again by each of the exports that follow.
+ * Requests the images that an export at `scale` needs, and returns how many it has to wait for. If an earlier export
+ * has continued without an image, this one doesn't wait for that image again.
  */
 export function pendingPictures(
   instance: EngineInstance,
@@ -224,7 +249,8 @@ export function pendingPictures(
   const awaited = { coming: 0, decoding: 0 }
   const now = performance.now()
   for (const [use, side] of sides) {
-    // a small copy has lost detail to its compression, which shows unless it is drawn much smaller still
+    // small copies have lost detail through compression, which is visible unless they are drawn at half their size or
+    // less
     const needed = Math.ceil(side * scale) * (hasSmallCopy(use) ? 2 : 1)
     if (!use.reserved || use.reserved.until < now) use.missed = null
     use.reserved = { side: needed, until: now + RESERVED_MS }
@@ -239,7 +265,7 @@ export function pendingPictures(
   return awaited
 }
 
-/** An export goes on without what it waited for long enough. */
+/** Records that an export continues without the images that it has waited for. */
 export function leavePictures(instance: EngineInstance, paints: Iterable<readonly [Layer, Paint]>): void {
   const { uses } = demandOf(instance)
   const now = performance.now()
@@ -249,13 +275,16 @@ export function leavePictures(instance: EngineInstance, paints: Iterable<readonl
   }
 }
 
-/** Whether an export draws a picture from a small copy, since it waited for the whole one long enough. */
+/** Whether exports draw an image from its small copy, because one has waited for the full image in vain. */
 export function isLeftSmall(instance: EngineInstance, hash: string): boolean {
   const use = demandOf(instance).uses.get(hash)
   return use?.waiting === true && use.missed?.isLeft === true
 }
 
-/** Makes pictures as small as they are needed, those that came first before the others, until all fit. */
+/**
+ * Reduces images to the size in which they are needed until all fit into the budget. Starts with the oldest, and leaves
+ * the newest as it is.
+ */
 function keepWithinBudget(instances: readonly EngineInstance[], newest: string): void {
   let over = picturesSize() - roomFor(BUDGET)
   if (over <= 0) return
@@ -270,7 +299,7 @@ function keepWithinBudget(instances: readonly EngineInstance[], newest: string):
     let side = SMALL
     for (const { instance, use } of uses) {
       const reserved = use.reserved && use.reserved.until > now ? use.reserved.side : 0
-      // not drawn yet since it came: it is needed as large as it was asked for
+      // if the image hasn't been drawn since it arrived, it is needed in the requested size
       const drawn = use.layers.size ? drawnSide(instance, use) : use.asked
       side = Math.max(side, reserved, Math.ceil(drawn * TOLERANCE))
     }
@@ -282,7 +311,7 @@ function keepWithinBudget(instances: readonly EngineInstance[], newest: string):
   }
 }
 
-/** Draws the layers of a picture anew when it comes, gets better or fails. */
+/** Redraws the layers that show an image when the image arrives, gets better or fails to load. */
 onPicture((hash, came) => {
   const instances: EngineInstance[] = []
   for (const ref of watching) {

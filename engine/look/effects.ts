@@ -6,7 +6,7 @@ import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
 import { noiseShader } from './noise.ts'
 
-/** A blur of fewer device pixels changes none. */
+/** Blurs with a smaller standard deviation than this, in device pixels, have no visible effect. */
 export const LEAST_SIGMA = 0.3
 
 export const isPostEffect = (e: Effect): boolean =>
@@ -20,7 +20,10 @@ export const isShadow = (e: Effect, type: 'DROP_SHADOW' | 'INNER_SHADOW'): boole
 export const shadowColor = (c: Color | undefined): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? 0.25)
 
-/** The blur of a layer or of what lies under it; progressive ones grow from one point of its box to another. */
+/**
+ * Creates the filter that blurs a layer, or what is behind it (`backdrop`). The strength of a progressive blur changes
+ * from one point of the layer's box to another.
+ */
 export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: boolean): ImageFilter | null {
   const module = kit()
   const mode = backdrop ? module.TileMode.Mirror : module.TileMode.Decal
@@ -39,7 +42,9 @@ export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: 
   const levels = [0, 1 / 8, 1 / 4, 1 / 2, 1]
   let sum: ImageFilter | null = null
   levels.forEach((level, i) => {
-    // Weight of this blur along the way: a tent between its neighbours' strengths.
+    // A progressive blur is mixed from several uniform blurs. This returns the weight of one of them at a position
+    // between start (0) and end (1). It is 1 where the blur has exactly the right strength, and falls to 0 towards the
+    // next weaker and stronger blur.
     const weight = (share: number): number => {
       const s = (from + (to - from) * share) / most
       if (s === level) return 1
@@ -75,7 +80,7 @@ export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: 
 const shaderFilter = (scratch: Scratch, shader: Shader): ImageFilter =>
   scratch.keep(kit().ImageFilter.MakeShader(shader))
 
-/** Edges and colours thrown about by the noise picture. */
+/** Creates the filter of a grain effect, which moves pixels randomly according to a noise image. */
 export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFilter | null {
   const radius = e.radius ?? 0
   if (!(radius > 0)) return null
@@ -100,8 +105,8 @@ export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFi
 }
 
 /**
- * Shadows of whatever a layer draws, letters and loose strokes included: made from the picture itself and laid
- * under it or over it.
+ * Creates a filter that adds inner and drop shadows to anything a layer draws, including text and open strokes. The
+ * shadows are made from the drawn image. If `withPicture` is false, the result contains only the shadows.
  */
 export function shadowFilter(
   scratch: Scratch,
@@ -117,7 +122,7 @@ export function shadowFilter(
     const inner = isShadow(e, 'INNER_SHADOW')
     if (!inner && !isShadow(e, 'DROP_SHADOW')) continue
     const s = sigma(e.radius)
-    // the picture's shape, or all that is outside it, in the shadow's colour
+    // fills the drawn shape with the shadow's colour; for an inner shadow, fills everything outside the shape
     const color = shadowColor(e.color)
     const tint = scratch.keep(module.ColorFilter.MakeBlend(color, inner ? SrcOut : SrcIn, space))
     let shadow = scratch.keep(module.ImageFilter.MakeColorFilter(tint, null))
@@ -144,7 +149,7 @@ export function shadowFilter(
   return all
 }
 
-/** Stored glass of the older form, in the present one. */
+/** Converts glass effects from their older stored form to the present one. */
 export function glassOf(e: Effect): Effect {
   if ((e.bevelSize ?? 1) <= 1) return e
   return {

@@ -12,7 +12,7 @@ import { setKit } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { nativeMatrix } from './paints.ts'
 
-/** Loads the drawing module and the built-in faces for tests in Node.js. */
+/** Loads the drawing module and the built-in fonts for tests in Node.js. */
 export async function startLookInNode(): Promise<CanvasKit> {
   const require = createRequire(import.meta.url)
   const path = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
@@ -37,14 +37,17 @@ export type Drawn = Partial<NodeChange> & {
   children?: Drawn[]
 }
 
-/** A document of one page that holds the layers. */
+/** Creates a document with one page that contains these layers. */
 export function docOf(layers: readonly Drawn[], blobs: readonly Uint8Array[] = []): Doc {
   const doc = new Doc(1)
   doc.load(recordsOf(layers), blobs)
   return doc
 }
 
-/** A headless engine on such a document; layers without a guid count up from 1:10. */
+/**
+ * Creates an engine without a canvas, with these layers on its page. Layers without a guid get the ids 1:10, 1:11 and
+ * so on.
+ */
 export function engineOf(
   kit: CanvasKit,
   layers: readonly Drawn[],

@@ -9,7 +9,10 @@ import { kit, type Scratch } from './kit.ts'
 import { cornersOf, outline } from './outline.ts'
 import { fillPath } from './shape.ts'
 
-/** Distance to the edge of a round box, below 0 inside, and the way out. */
+/**
+ * Shader code that returns the distance from a point to the edge of a rounded rectangle (negative inside), and the
+ * direction to that edge.
+ */
 const BOX_EDGE = `
   uniform float2 size;
   uniform float corner;
@@ -22,7 +25,10 @@ const BOX_EDGE = `
     return float3(d, n * way);
   }`
 
-/** The same for any shape, read from its blurred area: how much of it is left tells how near the edge is. */
+/**
+ * Shader code that returns the distance from a point to the edge of any shape, and the direction to that edge. It reads
+ * both from a blurred image of the shape: the alpha value shows how near the edge is.
+ */
 const SHAPE_EDGE = `
   uniform float2 size;
   uniform float soft;
@@ -57,12 +63,18 @@ const SHINING = `
     return half4(half(a));
   }`
 
-/** Glass shines up to 1.5 inside its edge; pixels that lie across that count as well. */
+/**
+ * Width of the area along the edge in which glass can shine. The light extends 1.5 units inwards, and pixels that are
+ * partly in it count too.
+ */
 const RIM = 4
 
 const effects = new Map<string, RuntimeEffect | null>()
 
-/** A shader that goes by the layer's edge; `zone` is how far inside the edge still counts. */
+/**
+ * Creates a shader from `code`, which can call `edge(p)` to find the layer's edge. `zone` is the distance from the edge
+ * up to which that must be precise.
+ */
 function edgeShader(
   scratch: Scratch,
   layer: Layer,
@@ -85,7 +97,7 @@ function edgeShader(
 function softArea(scratch: Scratch, path: PathData, soft: number, w: number, h: number): Shader {
   const module = kit()
   const room = Math.ceil(soft * 3)
-  // a picture's own corner must be its origin: shaders begin there whatever the bounds say
+  // the image must begin at (0, 0), as shaders always start there, whatever the bounds are
   const bounds = [0, 0, w + 2 * room, h + 2 * room]
   const recorder = new module.PictureRecorder()
   const canvas = recorder.beginRecording(bounds)
@@ -101,7 +113,7 @@ function softArea(scratch: Scratch, path: PathData, soft: number, w: number, h: 
   return scratch.keep(picture.makeShader(Decal, Decal, module.FilterMode.Linear, place, bounds))
 }
 
-/** The corners' radius of a layer that is a round box; null for other shapes. */
+/** Returns the corner radius of a rounded rectangle or a circle. Null for other shapes. */
 function boxCorner(layer: Layer): number | null {
   const { x, y } = layer.laid.size
   const { box, oval } = outline(layer)
@@ -111,8 +123,8 @@ function boxCorner(layer: Layer): number | null {
 }
 
 /**
- * What lies under the layer, seen through glass: frosted, bent towards the edges, with colours apart. `overNothing`: the
- * ground may be transparent.
+ * Creates the filter that shows the background through a layer of glass: blurred, refracted towards the edges, and with
+ * its colours separated. `overNothing`: whether the background may be transparent.
  */
 export function glassFilter(
   scratch: Scratch,
@@ -149,7 +161,7 @@ export function glassFilter(
   const c = e.chromaticAberration ?? 0
   if (c < 0.01) return bent(1)
   const { SrcIn, SrcOver, Plus } = module.BlendMode
-  /** Colour and alpha are multiplied; alpha also gets `more`. */
+  /** Multiplies red, green and blue by the factors in `rgb` and alpha by `alpha`, then adds `more` to alpha. */
   const changed = (from: ImageFilter, rgb: readonly number[], alpha: number, more = 0) => {
     const m = new Array(20).fill(0)
     rgb.forEach((by, i) => void (m[i * 6] = by))
@@ -168,14 +180,15 @@ export function glassFilter(
       changed(blue, [0, 0, 1], alpha),
     )
   if (!overNothing) return together(1)
-  // Where nothing lies under the glass three alphas would add up to black fringes: each gives a third, and the colours
-  // are raised again. Eight bits are too few for that elsewhere.
+  // Where the background is transparent, adding up the three colour channels would add up their alpha values too, and
+  // cause black fringes. So each channel gets a third of the alpha, and the colours are made brighter again. This isn't
+  // precise enough for opaque parts, which are added up normally.
   const thin = changed(together(1 / 3), [3, 3, 3], 1)
   const opaque = changed(green, [1, 1, 1], 20, -19)
   return mix(SrcOver, thin, mix(SrcIn, opaque, together(1)))
 }
 
-/** The glass's own colour and its bright rim; the canvas is clipped to the shape. */
+/** Paints the tint and the bright rim of glass. The canvas must be clipped to the layer's shape. */
 export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch: Scratch): void {
   const module = kit()
   const e = glassOf(effect)
@@ -196,7 +209,8 @@ export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch
   paint.setShader(shader)
   const corner = boxCorner(layer)
   if (corner === null || Math.min(w, h) <= 2 * RIM) return canvas.drawRect4f(0, 0, w, h, paint)
-  // in memory the shader takes most of the time, and inside the rim it gives nothing
+  // without the graphics card, the shader takes most of the time; it paints nothing further inside than the rim, so
+  // that part is left out
   const radius = Math.max(0, corner - RIM)
   const dark = module.RRectXY(module.LTRBRect(RIM, RIM, w - RIM, h - RIM), radius, radius)
   canvas.drawDRRect(module.RRectXY(module.LTRBRect(0, 0, w, h), 0, 0), dark, paint)

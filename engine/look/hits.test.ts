@@ -36,7 +36,7 @@ describe('a point hits', () => {
       [10, 50],
       [50, 50],
     ],
-    ['an unfilled box on its inner stroke', { ...stroke }, [5, 50], [50, 50]],
+    ['an unfilled box only on its stroke', { ...stroke }, [5, 50], [50, 50]],
     ['an outer stroke outside', { ...stroke, strokeAlign: 'OUTSIDE' }, [-8, 50], [50, 50]],
     [
       'the outer stroke of a filled box too',
@@ -57,12 +57,12 @@ describe('a point hits', () => {
     ['a box as thin as a line nearby', { fillPaints: fill, h: 1 }, [50, -1], [50, -3]],
     ['a repeated box in its copies', repeated, [250, 50], [110, 50]],
     [
-      'joined shapes in the copies of one',
+      'a boolean operation in the copies of a repeated shape',
       { type: 'BOOLEAN_OPERATION', fillPaints: fill, children: [repeated, { type: 'ELLIPSE', y: 50 }] },
       [250, 50],
       [110, 50],
     ],
-    ['a star between its points no more', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
+    ['a star, but not between its points', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
   ] as [string, Drawn, [number, number], [number, number]][])('%s', (_name, layer, on, off) => {
     const node = docOf([layer], [level]).pages[0].nodes[0]
     expect(hooks.hits(node, ...on, 2)).toBe(true)
@@ -70,7 +70,7 @@ describe('a point hits', () => {
   })
 })
 
-it('finds out once what a long, curly line covers, not at each move of the pointer', () => {
+it('computes the area of a long, curly line only once, not with each move of the pointer', () => {
   const chance = random(1)
   const vertices = Array.from({ length: 301 }, (_, i) => ({
     x: (i % 100) * 10,
@@ -92,7 +92,7 @@ it('finds out once what a long, curly line covers, not at each move of the point
   expect(again! * 3).toBeLessThan(first!)
 })
 
-it('draws nothing for a path that is torn and goes on with the page', () => {
+it('draws nothing for a damaged path, and continues with the rest of the page', () => {
   const torn = encodeNetwork({ vertices: [{ x: 0, y: 0, style: 0 }], segments: [], regions: [] }).slice(0, 13)
   const vector: Drawn = { type: 'VECTOR', fillPaints: fill, ...stroke, vectorData: { vectorNetworkBlob: 0 } }
   const engine = engineOf(kit, [vector, { x: 50, fillPaints: fill }], [torn])
@@ -101,7 +101,7 @@ it('draws nothing for a path that is torn and goes on with the page', () => {
   expect([...(shot?.pixels ?? [])].slice(4, 7)).toEqual([255, 0, 0])
 })
 
-it('sends the shape of joined areas along when a copy of the document leaves', () => {
+it('adds the shape of boolean operations to copies of the document for other devices', () => {
   const operands: Drawn[] = [{ fillPaints: fill }, { x: 50, w: 100, fillPaints: fill }]
   const engine = engineOf(kit, [
     { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT', w: 150, children: operands },
