@@ -12,13 +12,14 @@ import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { hasStroke, type StrokePiece, strokePieces } from './stroke.ts'
 
 /**
- * Whether a point in a layer's own space lies on its ink. Lines and strokes around nothing are hit `reach` units beside
- * them too; filled shapes end at their edge, or they would take clicks from what lies next to them.
+ * Whether a point in a layer's coordinates is on something that the layer paints. Lines, and strokes without a fill,
+ * are also hit from up to `reach` units away. Filled shapes end at their edge, or they would catch clicks on the layers
+ * next to them.
  */
 export function hitsLayer(layer: Layer, x: number, y: number, reach: number): boolean {
   const { x: w, y: h } = layer.laid.size
   const type = layer.get('type')
-  // a shape as thin as a line is as hard to meet
+  // a shape as thin as a line is as hard to hit, so it gets the same tolerance
   const beside = (side: number) => Math.max(0, reach - side / 2)
   const [besideX, besideY] = [beside(w), beside(h)]
   const inBox = x >= -besideX && y >= -besideY && x <= w + besideX && y <= h + besideY
@@ -29,7 +30,7 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   if (type === 'TEXT_PATH') return nearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)
   const band = Math.max(strokeReach(layer), reach)
-  // what is repeated in joined shapes lies around their box
+  // only a boolean operation can have parts outside its box, if it contains repeated layers
   const isAside = x < -band || y < -band || x > w + band || y > h + band
   if (isAside && type !== 'BOOLEAN_OPERATION') return false
   const filled = layer.get('fillPaints').some((p) => p.visible !== false)
@@ -52,16 +53,20 @@ function isInCopy(layer: Layer, x: number, y: number): boolean {
   })
 }
 
-/** The areas of lines, prepared for many points: one with thousands of bends is tested at each move of the pointer. */
+/**
+ * Tests that are prepared once for the area of a stroke. A line can have thousands of bends, and is tested at each move
+ * of the pointer.
+ */
 const areaTests = new WeakMap<StrokePiece, ReturnType<typeof insideTest>>()
 
-/** Whether a stroke covers a point; the gaps of a dashed line count as covered. */
+/** Whether a stroke covers a point. The gaps of a dashed line count as covered. */
 function isPainted(piece: StrokePiece, x: number, y: number): boolean {
   const { kept, line, path } = piece
   const style = kept?.style ?? line
   if (!style) return insidePath(path, x, y)
   const way = kept?.line ?? path
-  // corners and ends may reach further than half the width, or less far: only the area tells, and it takes long to make
+  // at corners and ends, a stroke extends further than half its width or less far. Only its exact area tells, which
+  // takes long to compute, so distant points are excluded before
   const round = style.join === 'ROUND' && style.cap === 'ROUND'
   const furthest = round
     ? 1
@@ -79,13 +84,16 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
   return !kept || insidePath(kept.shape, x, y) === kept.inside
 }
 
-/** Dashes that became areas, together with a drawn end, have lost their gaps. */
+/**
+ * Whether a point is in a gap between dashes. This is needed for dashed lines with special ends such as arrows, because
+ * their dashes are stored as areas.
+ */
 function inGap(layer: Layer, x: number, y: number): boolean {
   if (!layer.get('dashPattern')?.length || outline(layer).closed) return false
   return nearPath(outline(layer).line, x, y, layer.get('strokeWeight') / 2)
 }
 
-/** Whether a path runs within a distance of a point. */
+/** Whether a path comes within this distance of a point. */
 function nearPath(path: PathData, x: number, y: number, distance: number): boolean {
   const most = distance * distance
   for (const contour of contoursOf(path)) {
@@ -108,6 +116,6 @@ function nearPath(path: PathData, x: number, y: number, distance: number): boole
   return false
 }
 
-/** Whether a value is at most a distance outside the range of four others. */
+/** Whether a value is at most `distance` outside the range of four others. */
 const isInReach = (a: number, b: number, c: number, d: number, value: number, distance: number) =>
   value >= Math.min(a, b, c, d) - distance && value <= Math.max(a, b, c, d) + distance

@@ -14,7 +14,7 @@ import { paintLayer } from './painter.ts'
 import { addBitmap, addPlaceholder, admitPictures, markDecoding, markFailed } from './pictures.ts'
 import { addPlaceholders } from './placeholders.ts'
 
-/** Gives the engine its painters. */
+/** Connects the painting of layers to the engine's core. */
 export function installLook(hooks: Hooks): void {
   hooks.paint = (canvas, layer, look) => {
     setKit(look.kit)
@@ -27,7 +27,8 @@ export function installLook(hooks: Hooks): void {
   hooks.outline = (layer) => outline(layer).line
   hooks.hits = hitsLayer
   hooks.derived = joinedShape
-  // Once a frame, after the content: what was drawn says which pictures are missing or too small.
+  // Runs once per frame, after the layers were painted. It then knows which images were used, and requests those that
+  // are missing or too small.
   hooks.chrome.push({
     name: 'pictures',
     order: -1,

@@ -4,8 +4,8 @@ import { nativeBlend } from './blend.ts'
 import { kit } from './kit.ts'
 
 /**
- * The one native paint behind all fills and strokes. It remembers what is set: a page of plain boxes then takes
- * one call a box into the drawing module instead of four.
+ * The drawing module's paint object that all fills and strokes share. `Ink` remembers the present settings and passes
+ * on only changes. A page of plain boxes then needs one call per box instead of four.
  */
 export class Ink {
   readonly native: NativePaint
@@ -37,7 +37,7 @@ export class Ink {
     this.native.setShader(shader)
   }
 
-  /** Lets go of the shader, which dies with the layer it was made for. */
+  /** Removes the shader from the paint object, because the shader is deleted after the layer has been painted. */
   plain(): void {
     if (!this.shaded) return
     this.shaded = false

@@ -2,7 +2,7 @@ import type { CanvasKit, EmbindObject } from 'canvaskit-wasm'
 
 let loaded: CanvasKit | null = null
 
-/** The module that draws; one serves the whole page. Shapes need it wherever areas are joined or cut. */
+/** Returns the drawing module, which is shared by all engines on the page. It is also needed to combine shapes. */
 export function kit(): CanvasKit {
   if (!loaded) throw new Error('The drawing module is not loaded')
   return loaded
@@ -14,12 +14,12 @@ export function setKit(module: CanvasKit): void {
   loaded = module
 }
 
-/** Native objects made for one drawing, deleted together. */
+/** Native objects that are needed to draw one layer, and are deleted together afterwards. */
 export class Scratch {
   private held: EmbindObject<string>[] | null = null
 
   keep<T extends EmbindObject<string>>(object: T): T {
-    // the module makes nothing of numbers that it can't draw with
+    // the drawing module returns nothing if it can't use the given numbers
     if (!object) return object
     if (this.held) this.held.push(object)
     else this.held = [object]

@@ -1,4 +1,6 @@
-/** So many results of one thing are kept: one icon is seldom seen in more sizes, or with more strokes. */
+/**
+ * How many results are kept for each object. An icon, for example, is seldom shown in more different sizes or strokes.
+ */
 const MOST = 8
 
 interface Made<Result> {
@@ -6,11 +8,14 @@ interface Made<Result> {
   result: Result
 }
 
-/** What was made of some things lately, for whoever asks the same again. It goes with those things. */
+/** Caches the latest results that were computed for an object. They are freed together with the object. */
 export class Lately<Thing extends object, Result> {
   #made = new WeakMap<Thing, Made<Result>[]>()
 
-  /** `from` holds all else that the result is made from. */
+  /**
+   * Returns the result for `thing`, and computes it with `make` if it isn't cached. `from` lists everything else that
+   * the result depends on.
+   */
   get(thing: Thing, from: readonly unknown[], make: () => Result): Result {
     const made = this.#made.get(thing)
     const same = made?.find((each) => sameItems(each.from, from))

@@ -16,7 +16,7 @@ beforeAll(async () => {
 
 const SIZE = 200
 
-/** The points that a lone layer paints on an empty page, each in the middle of its pixel. */
+/** Paints a single layer on an empty page. Returns the centres of all pixels that it covers. */
 function inkOf(layer: Drawn, blobs: Uint8Array[], scale = 1) {
   const node = docOf([layer], blobs).pages[0].nodes[0]
   const surface = kit.MakeSurface(SIZE * scale, SIZE * scale)!
@@ -78,7 +78,7 @@ const wedge: Drawn = {
 test.each([
   ['ROUND', (Math.PI / 8) * (15 ** 2 + 20 ** 2)],
   ['SQUARE', (15 ** 2 + 20 ** 2) / 2],
-] as const)('a stroke of varying width has its %s ends, as wide as it is there', (strokeCap, area) => {
+] as const)('a stroke of varying width has %s ends, as wide as the stroke is there', (strokeCap, area) => {
   const drawn = { ...wedge, vectorData: { vectorNetworkBlob: 0 } }
   const areaOf = (layer: Drawn) => inkOf(layer, [bow]).points.length
   const ends = areaOf({ ...drawn, strokeCap }) - areaOf(drawn)
@@ -100,7 +100,7 @@ const roof = networkOf(
 test.each([
   ['MITER', 20 ** 2 / 2],
   ['ROUND', (20 ** 2 * (Math.PI - 2)) / 4],
-] as const)('a stroke of varying width has its %s corners', (strokeJoin, area) => {
+] as const)('a stroke of varying width has %s corners', (strokeJoin, area) => {
   const variableWidthPoints = [0, 1].map((position) => ({ position, ascent: 1, descent: 1 }))
   const drawn = { ...curve, variableWidthPoints, vectorData: { vectorNetworkBlob: 0 } }
   const areaOf = (layer: Drawn) => inkOf(layer, [roof]).points.length
@@ -108,7 +108,7 @@ test.each([
   expect(Math.abs(corner - area)).toBeLessThan(area / 10)
 })
 
-describe('a stroke is hit where it is painted, lies in its layer’s bounds, and nowhere else', () => {
+describe('a stroke is hit exactly where it is painted, and stays within its layer’s bounds', () => {
   test.each([
     ['an arrow', { ...line, strokeCap: 'ARROW' }],
     ['a round end', { ...line, strokeCap: 'CIRCLE' }],
@@ -143,7 +143,7 @@ describe('a stroke is hit where it is painted, lies in its layer’s bounds, and
     const [left, top] = [layer.x!, layer.y!]
     expect(points.length).toBeGreaterThan(400)
     const missed = points.filter(([x, y]) => !hooks.hits(node, x - left, y - top, 1))
-    // a tight bend's inner side may overlap itself
+    // the inner side of a tight bend may overlap itself, which leaves a few points out
     expect(missed.length).toBeLessThan(points.length / 200)
     const box = drawnBounds(node)
     const isOutside = ([x, y]: [number, number]) =>
@@ -158,11 +158,11 @@ describe('a stroke is hit where it is painted, lies in its layer’s bounds, and
         if (!near && hooks.hits(node, x - left, y - top, 1)) bare.push([x, y])
       }
     }
-    // the unpainted middle of a wavy line can be taken hold of as well
+    // for a wavy line or one of varying width, the unpainted parts along its middle are hit too
     if (!layer.dynamicStrokeSettings && !layer.variableWidthPoints) expect(bare).toEqual([])
   })
 
-  test('the gaps of a dashed line belong to it', () => {
+  test('a dashed line is also hit in its gaps', () => {
     const dashed: Drawn = { ...line, strokeWeight: 10, dashPattern: [10, 20] }
     for (const strokeCap of ['NONE', 'ARROW'] as const) {
       const node = docOf([{ ...dashed, strokeCap }], [level]).pages[0].nodes[0]
@@ -172,8 +172,8 @@ describe('a stroke is hit where it is painted, lies in its layer’s bounds, and
   })
 })
 
-test('curves that meet in a point without handles leave no wedge out of their line', () => {
-  // found in the wild: few coordinates show it
+test('the stroke has no gap where curves meet at a point without handles', () => {
+  // coordinates from a real drawing, as the fault appears only with very few
   const points: [number, number][] = [
     [19.394853591918945, 5.984300136566162],
     [14.327254295349121, 31.849300384521484],
@@ -207,7 +207,7 @@ test('curves that meet in a point without handles leave no wedge out of their li
 })
 
 test.each(['OUTSIDE', 'CENTER'] as const)(
-  'no spike stands over letters with a wide line %s',
+  'text with a wide stroke %s has no spikes at its corners',
   (strokeAlign) => {
     const letters: Drawn = {
       type: 'TEXT',
@@ -228,7 +228,7 @@ test.each(['OUTSIDE', 'CENTER'] as const)(
   },
 )
 
-test('no letter reaches out of the box that is painted anew, be its line too low or its size its own', () => {
+test('no character extends beyond the layer’s painted bounds, even if its line is too low or it has its own size', () => {
   const text: Drawn = {
     type: 'TEXT',
     x: 20,
@@ -255,7 +255,7 @@ test('no letter reaches out of the box that is painted anew, be its line too low
   }
 })
 
-test('a wavy line without handles at its ends has plain ends', () => {
+test('a wavy line without handles at its ends has straight ends', () => {
   const { alphaAt } = inkOf(
     {
       ...curve,
@@ -266,7 +266,7 @@ test('a wavy line without handles at its ends has plain ends', () => {
     [bow],
     2,
   )
-  // its first stretch runs towards the only handle; the end is cut straight across
+  // the line starts in the direction of its only handle, and its end is cut off straight
   const [x, y] = [40, 140]
   const [dx, dy] = [80 / Math.hypot(80, 90), -90 / Math.hypot(80, 90)]
   for (let across = -5; across <= 5; across++)
@@ -278,7 +278,7 @@ test.each([
   ['a dot', { type: 'ELLIPSE' }],
   ['a flat dot', { type: 'ELLIPSE', h: 14 }],
   ['a round box', { type: 'ROUNDED_RECTANGLE', cornerRadius: 8 }],
-] as [string, Drawn][])('a line that is wider than %s leaves no hole in it', (_name, shape) => {
+] as [string, Drawn][])('a stroke that is wider than %s leaves no hole in it', (_name, shape) => {
   const strokes: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 30, strokeAlign: 'CENTER' }
   const { alphaAt } = inkOf({ x: 90, y: 90, w: 20, h: 20, ...shape, ...strokes }, [])
   expect([alphaAt(100, 97), alphaAt(100, 100), alphaAt(76, 97), alphaAt(73, 97)]).toEqual([255, 255, 255, 0])
@@ -289,7 +289,7 @@ test.each([
   [{ strokeAlign: 'OUTSIDE', strokeWeight: 30, strokeJoin: 'BEVEL' }],
   [{ strokeAlign: 'CENTER', strokeWeight: 60, strokeJoin: 'ROUND' }],
 ] as [Drawn][])(
-  'a wide line around a rounded star is whole on the canvas and as an outline: %j',
+  'a wide stroke around a rounded star has no holes, on the canvas or as an outline: %j',
   (stroke) => {
     const star: Drawn = { type: 'STAR', starInnerScale: 0.2, cornerRadius: 9, x: 60, y: 70, w: 80, h: 60 }
     const { node, points } = inkOf({ ...star, strokePaints: [solid(0, 0, 0)], ...stroke }, [])
@@ -302,7 +302,7 @@ test.each([
       for (let x = 10.5; x < SIZE; x += 3) {
         const [lx, ly] = [x - 60, y - 70]
         const away = Math.min(...edge.map(([ex, ey]) => Math.hypot(ex - lx, ey - ly)))
-        // what lies on the edge of star or line may fall to either side
+        // points at the very edge of the star or the stroke may belong to either side
         if (away < 2 || (away > 27 && away < 33)) continue
         const isCovered = away < 30 && (stroke.strokeAlign === 'CENTER' || !isStar(lx, ly))
         expect([x, y, inked.has(String([x, y])), isOutlined(lx, ly)]).toEqual([x, y, isCovered, isCovered])
@@ -310,25 +310,25 @@ test.each([
   },
 )
 
-test('the line around a small star has no hole once it is an outline', () => {
+test('the stroke around a small star has no hole when it is converted to an outline', () => {
   const star: Drawn = { type: 'STAR', count: 4, starInnerScale: 0.7, cornerRadius: 10, w: 40, h: 20 }
   const stroke: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 40, strokeAlign: 'CENTER' }
   const { node } = inkOf({ x: 80, y: 90, ...star, ...stroke }, [])
   expect(contoursOf(lineInk(node)).length).toBe(1)
 })
 
-test('a line that is much wider than a flat dot has no thin gaps in it, seen from near', () => {
+test('a stroke that is much wider than its flat ellipse has no thin gaps when zoomed in', () => {
   const dot: Drawn = { type: 'ELLIPSE', x: 85, y: 95, w: 30, h: 10, strokeAlign: 'CENTER' }
   const { alphaAt } = inkOf({ ...dot, strokePaints: [solid(0, 0, 0)], strokeWeight: 60 }, [], 8)
   let faint = 0
   for (let y = 72; y < 128; y += 1 / 8)
     for (let x = 72; x < 128; x += 1 / 8)
       if (Math.hypot(x - 100, y - 100) < 28 && alphaAt(x, y) < 235) faint++
-  // single ones nobody sees
+  // a few paler pixels are invisible
   expect(faint).toBeLessThan(12)
 })
 
-test('where a wide line bends around a star its parts leave no thin lines between them', () => {
+test('the parts of a wide stroke around a star have no thin gaps between them', () => {
   const star: Drawn = {
     type: 'STAR',
     count: 9,
@@ -345,6 +345,6 @@ test('where a wide line bends around a star its parts leave no thin lines betwee
   const isDeep = (x: number, y: number) =>
     [-2, 0, 2].every((dx) => [-2, 0, 2].every((dy) => isInked(x - 30 + dx, y - 30 + dy)))
   const faint = points.filter(([x, y]) => alphaAt(x, y) < 255 && isDeep(x, y))
-  // single ones nobody sees
+  // a few paler pixels are invisible
   expect(faint.length).toBeLessThan(12)
 })

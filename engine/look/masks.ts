@@ -12,8 +12,8 @@ import { clipPath } from './shape.ts'
 import { inkArea } from './stroke.ts'
 
 /**
- * Paints siblings, back to front. A mask isn't painted: it shows those in front of it, up to the next mask,
- * only through itself.
+ * Paints siblings, back to front. A mask itself isn't painted. The siblings in front of it, up to the next mask, are
+ * visible only where the mask is.
  */
 export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look): void {
   let i = 0
@@ -39,7 +39,7 @@ export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: Look
 function throughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: Look): void {
   if (shown.length === 0) return
   const type = mask.get('maskType') ?? 'ALPHA'
-  // it may scroll, or be on its way
+  // while a prototype runs, the mask may be scrolled or animated
   const stand = look.standIn?.(mask)
   const seen = stand ?? mask
   const place = stand?.laid.transform ?? look.place?.(mask) ?? placeWithin(mask)

@@ -4,7 +4,10 @@ import { isBackdropEffect } from './effects.ts'
 
 const mixers = new WeakMap<Layer, { rev: number; mixes: boolean }>()
 
-/** Something in the layer looks at what lies under it. */
+/**
+ * Whether a layer's appearance depends on what is behind the layer, because of a blend mode or an effect such as
+ * background blur.
+ */
 export function mixes(layer: Layer): boolean {
   const known = mixers.get(layer)
   if (known?.rev === layer.rev) return known.mixes

@@ -3,22 +3,28 @@ import type { Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
-/** Milliseconds between two pictures of a shader that moves. */
+/** Milliseconds between two frames of an animated shader. */
 const STEP = 33
 
 const shown = new WeakMap<EngineInstance, Set<Layer>>()
 
-/** Seconds that shaders see: a timeline's, else running on the canvas, standing at 0 in all that leaves the engine. */
+/**
+ * Returns the time in seconds that animated shaders show: the timeline's time if an animation is shown, or else the
+ * time that has passed. In exports it is 0, so that they don't differ.
+ */
 export function shaderTime({ leaves, instance }: Look): number {
   const { pose } = instance.doc
-  // with the timeline they come round as it does
+  // shaders then repeat together with the timeline
   if (pose?.shows) return pose.timeUs / 1_000_000
   return leaves ? 0 : performance.now() / 1000
 }
 
 const NO_POINTER = [-1, -1] as const
 
-/** The pointer in a layer's own space while it is over it on the canvas; without one shaders take the middle. */
+/**
+ * Returns the pointer's position in a layer's coordinates, if the pointer is over the layer on the canvas. Otherwise
+ * returns (−1, −1), which shaders treat as the middle of the layer.
+ */
 export function pointerIn(look: Look, layer: Layer): readonly [x: number, y: number] {
   const it = look.instance
   const last = look.leaves || layer.shared ? null : it.input?.last
@@ -36,8 +42,8 @@ export function noteMoving(look: Look, layer: Layer): void {
 }
 
 /**
- * When the layers of the last frame that move want to be drawn again; null while none do or the window has no
- * focus. Only their pictures get old: nobody is told of a change.
+ * Marks the layers whose shaders are animated for repainting. Returns the milliseconds until the next frame, or null if
+ * there are none or the window has no focus. The document doesn't change, so nobody is notified.
  */
 export function nextMove(instance: EngineInstance): number | null {
   const layers = shown.get(instance)
@@ -51,7 +57,7 @@ export function nextMove(instance: EngineInstance): number | null {
     }
     doc.stale.boxes.add(node)
   }
-  // Those still in view note themselves again.
+  // Layers that are still visible are added again when they are painted
   layers.clear()
   return STEP
 }

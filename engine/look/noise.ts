@@ -3,15 +3,16 @@ import { kit, type Scratch } from './kit.ts'
 
 const SIDE = 512
 /**
- * Of a grain. Without it the middles of pixels often lie on the edge of two grains, and which of them shows would hang on
- * where the surface begins that is painted. Smooth noise would get stripes where they lie on the middle of one.
+ * Shifts the noise by this part of a grain. Without it, the centres of many pixels would be exactly on the edge between
+ * two grains, and each part of an image might show a different one of these. The shift is small because smooth noise
+ * gets stripes if pixels are in the middle of grains.
  */
 const OFF_THE_EDGE = 0.013
 let picture: Image | null = null
 
 /**
- * Random pixels from a fixed rule, made once. Noise reckoned in a shader would differ from one graphics card
- * to the next.
+ * Returns an image of random pixels, which is created once by a fixed rule. Noise that a shader computes would differ
+ * between graphics cards.
  */
 function noiseImage(): Image {
   if (picture) return picture
@@ -40,7 +41,9 @@ function noiseImage(): Image {
   return made
 }
 
-/** The noise picture with grains of `size` units; the seed shifts and flips it. */
+/**
+ * Creates a shader that repeats the noise image, with grains of `size` units. The seed shifts and mirrors the image.
+ */
 export function noiseShader(
   scratch: Scratch,
   size: { x: number; y: number },
@@ -70,13 +73,13 @@ export interface Grains {
   color: Float32Array
   second: Float32Array
   density: number
-  /** Of many-coloured noise */
+  /** The opacity of noise with many colours. Other noise uses that of its colours. */
   opacity: number
   size: { x: number; y: number }
   seed: number
 }
 
-/** Grains of one, two or many colours on transparent ground. */
+/** Creates a shader that paints grains in one, two or many colours on a transparent background. */
 export function grainShader(scratch: Scratch, g: Grains): Shader {
   const module = kit()
   grains ??= module.RuntimeEffect.Make(`

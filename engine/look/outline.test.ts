@@ -16,7 +16,7 @@ test.each<Drawn>([
   { type: 'VECTOR' },
   { type: 'BOOLEAN_OPERATION', children: [{}, {}] },
   { type: 'ROUNDED_RECTANGLE', cornerRadius: 9, cornerSmoothing: 1 },
-])('a kept shape is made anew when anything changes that it was made from (%o)', (drawn) => {
+])('a cached outline is created again when a field changes that it depends on (%o)', (drawn) => {
   const [layer] = docOf([{ w: 50, h: 50, ...drawn }]).pages[0]!.nodes
   const { get } = layer!
   const read = new Set<string>()
@@ -30,7 +30,7 @@ test.each<Drawn>([
     return get.call(layer, field) as never
   }
   const first = look()
-  // something else of it changed: only what is compared is read again
+  // another field has changed: the cached outline is kept, after reading every field that it depends on
   layer!.rev++
   const again = look()
   expect(again.shape).toBe(first.shape)
@@ -39,7 +39,7 @@ test.each<Drawn>([
 
 type Loop = [x: number, y: number][]
 
-/** What the fill of a path covers that has several areas, each of one or more loops. */
+/** Returns the fill of a path with several areas. Each area consists of one or more loops. */
 function fillOf(...areas: Loop[][]) {
   const net = emptyNetwork()
   for (const loops of areas) {
@@ -100,7 +100,7 @@ test.each<[string, Loop[]]>([
       ],
     ],
   ],
-])('%s leave no hole where another area of their path lies on them', (_, loops) => {
+])('%s leave no hole where another area of the same path overlaps them', (_, loops) => {
   const band: Loop = [
     [0, 40],
     [100, 40],
@@ -112,7 +112,7 @@ test.each<[string, Loop[]]>([
   expect([insidePath(fill, 95, 30), insidePath(fill, 50, 20)]).toEqual([true, false])
 })
 
-test('an area that crosses itself is only sorted out where another one overlaps it', () => {
+test('an area that crosses itself is divided only if another area overlaps it', () => {
   const eight: Loop = [
     [0, 0],
     [40, 40],
@@ -129,7 +129,7 @@ test('an area that crosses itself is only sorted out where another one overlaps 
   expect([loopsWith(40), loopsWith(30)]).toEqual([2, 3])
 })
 
-test('layers with one icon share its shape and strokes, unless theirs look another way', () => {
+test('layers with the same icon share its outline and strokes, unless they look different', () => {
   const corners = [
     [0, 0],
     [20, 0],

@@ -41,30 +41,36 @@ import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { lineInk } from './stroke.ts'
 import { textOutline } from './text.ts'
 
-/** A layer's shape in its own space. */
+/** The shape of a layer, in the layer's coordinates. */
 export interface Outline {
-  /** It has an area that fills can cover */
+  /** Whether the shape has an area that fills can cover. */
   readonly filled: boolean
-  /** What fills cover */
+  /** The area that fills cover. */
   readonly fill: PathData
-  /** A network's areas, when some of them have paints of their own */
+  /** The separate areas of a vector path if some of them have their own fills, otherwise null. */
   readonly regions: readonly Region[] | null
-  /** What strokes follow */
+  /** The path that strokes follow. */
   readonly line: PathData
-  /** Ends of the line's contours, in their order, where vertices set their own */
+  /** The caps at the start and end of each contour of `line`, if some points set their own. Otherwise null. */
   readonly ends: readonly Ends[] | null
-  /** The line's sharp corners, where some vertices set their own join */
+  /** The sharp corners of `line`, if some points set their own join. */
   readonly joins?: readonly { path: PathData; join: NodeChange['strokeJoin'] }[]
-  /** Every contour of the line is closed, so that a stroke can lie inside or outside */
+  /** Whether all contours of `line` are closed. Only then can a stroke be inside or outside the shape. */
   readonly closed: boolean
-  /** Radii when the shape is a plain box, which draws and measures much faster than a path */
+  /**
+   * The corner radii if the shape is a plain box, which is drawn and measured much faster than a path. Otherwise null.
+   */
   readonly box: Corners | null
-  /** The same box for the drawing module; null when its corners are square */
+  /** The box with its rounded corners in the drawing module's format. Null if all corners are square. */
   readonly round: Float32Array | null
+  /** Whether the shape is a complete ellipse. */
   readonly oval: boolean
 }
 
-/** Most layers are boxes and are drawn without a path: it is made when somebody asks. */
+/**
+ * The outline of a box. Most layers are boxes and are drawn without a path, so the path is created only when it is
+ * needed.
+ */
 class BoxOutline implements Outline {
   readonly regions = null
   readonly ends = null
@@ -92,7 +98,7 @@ class BoxOutline implements Outline {
 
 export interface Region {
   readonly path: PathData
-  /** Null: the layer's own fills */
+  /** The area's own style. Null if it uses the layer's fills. */
   readonly style: NodeChange | null
 }
 
@@ -104,17 +110,22 @@ export interface Ends {
 interface Cached {
   rev: number
   outline: Outline
-  /** What a path was made from; null for boxes, which are quicker to make than to compare */
+  /**
+   * The values from which the path was created. Null for boxes, as creating them is faster than comparing these values.
+   */
   from: readonly unknown[] | null
 }
 const cache = new WeakMap<Layer, Cached>()
 
 let made = 0
 
-/** Paths made so far; boxes need none. */
+/** Returns the number of paths created so far. Boxes aren't counted. */
 export const outlinesMade = (): number => made
 
-/** Kept while the shape stays: another colour or place doesn't join areas anew. */
+/**
+ * Returns a layer's outline. The outline is cached as long as the shape is the same, so changing a colour or position
+ * doesn't compute a boolean operation again.
+ */
 export function outline(layer: Layer): Outline {
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.outline
@@ -122,7 +133,8 @@ export function outline(layer: Layer): Outline {
     known.rev = layer.rev
     return known.outline
   }
-  // Joined areas need the drawing module; until it is there the layer's box stands for them, unkept.
+  // Boolean operations need the drawing module. Until it has loaded, their stored shape or else their box is used, and
+  // not cached.
   if (!kitLoaded() && layer.get('type') === 'BOOLEAN_OPERATION') {
     const came = storedShape(layer)
     if (came) return plain(came)
@@ -134,7 +146,10 @@ export function outline(layer: Layer): Outline {
   return shape
 }
 
-/** All that `makeOutline` reads. Values of records are never changed in place, so equal ones are the same. */
+/**
+ * Returns all values that `makeOutline` reads. Values in records are never changed in place, so it is enough to compare
+ * whether they are the same objects.
+ */
 function shapeSources(layer: Layer): unknown[] {
   const type = layer.get('type')
   const { x, y } = layer.laid.size
@@ -196,7 +211,7 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
       return networkOutline(layer, w, h, radius)
     case 'BOOLEAN_OPERATION': {
       const result = booleanPath(layer)
-      // A pair of curves that the library can't sort out must not make the layer vanish.
+      // Some unusual curves can't be combined. The layer then keeps its last shape instead of disappearing.
       return result ? plain(roundedPath(result, radius)) : (before ?? plain(EMPTY_PATH))
     }
     default: {
@@ -214,7 +229,10 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
   }
 }
 
-/** What a copy of the document says about the shape of joined areas: others would need this very library for it. */
+/**
+ * Returns the computed shape of a boolean operation for copies of the document, so that other programs needn't compute
+ * it.
+ */
 export function joinedShape(node: DocNode): Partial<NodeChange> | null {
   if (node.type !== 'BOOLEAN_OPERATION' || !kitLoaded()) return null
   const { fill } = outline(node)
@@ -244,7 +262,10 @@ export function cornersOf(layer: Layer): Corners {
   ]
 }
 
-/** A layer's vector network, scaled to its size; null when it has none that can be read. */
+/**
+ * Returns a layer's vector network (its points, segments and areas), scaled to the layer's size. Null if there is none
+ * or it is damaged.
+ */
 export function networkOf(layer: Layer): VectorNetwork | null {
   const data = layer.get('vectorData')
   if (data?.vectorNetworkBlob === undefined) return null
@@ -270,7 +291,10 @@ export function networkOf(layer: Layer): VectorNetwork | null {
 
 const ofNetworks = new Lately<Uint8Array, Outline>()
 
-/** Made once for all layers that show one network in one size: hundreds of instances have the same icon. */
+/**
+ * Returns the outline of a vector layer. Layers with the same network and size share one, as hundreds of instances may
+ * contain the same icon.
+ */
 function networkOutline(layer: Layer, w: number, h: number, radius: number): Outline {
   const data = layer.get('vectorData')
   const bytes = data?.vectorNetworkBlob === undefined ? null : layer.node.doc.blob(data.vectorNetworkBlob)
@@ -311,7 +335,10 @@ function makeNetworkOutline(layer: Layer, radius: number): Outline {
   }
 }
 
-/** Areas that lie side by side; their winding rules may differ, which one joined path can't say. */
+/**
+ * Joins the areas of a path into one. If their winding rules differ, they are combined into a new area, as a path has
+ * only one rule.
+ */
 function joinedAreas(paths: PathData[]): PathData {
   if (paths.length === 0) return EMPTY_PATH
   let boxes: (Bounds | null)[] | null = null
@@ -327,18 +354,19 @@ const overlaps = (a: Bounds | null, b: Bounds | null): boolean =>
   !!a && !!b && a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1
 
 /**
- * Areas that run opposite ways would leave a hole where they overlap, and so would one that runs both ways itself. With
- * thousands of crossings that one takes seconds to turn, so it stays as it is where no other area overlaps it.
+ * Returns a path whose contours run in one direction, and its holes in the other. Otherwise, a hole would appear where
+ * areas with different directions overlap. For an area that crosses itself thousands of times this takes seconds, so it
+ * is skipped if no other area overlaps it.
  */
 function turnedRight(path: PathData, isAlone: () => boolean): PathData {
   const contours = contoursOf(path)
   const areas = contours.map(signedArea)
-  // two that mirror each other come to nothing, and run both ways
+  // two mirrored contours add up to 0; then either direction will do
   const way = Math.sign(areas.reduce((sum, area) => sum + area, 0)) || 1
   const [holes, others] = [true, false].map((isHole) =>
     contours.filter((_, i) => areas[i] * way < 0 === isHole),
   )
-  // maps have thousands of islands and lakes
+  // boxes are computed only once, as maps have thousands of islands and lakes
   const around = others.map((each) => ({ each, box: roughBox(each) }))
   const runsOneWay =
     contours.every(turnsOnce) &&
@@ -349,16 +377,19 @@ function turnedRight(path: PathData, isAlone: () => boolean): PathData {
   return way < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
 }
 
-/** Whether a contour lies in another one: some of its points tell. */
+/** Whether a contour is inside another one, judging by some of its points. */
 function lies({ curves }: Contour, around: Contour): boolean {
   const step = Math.ceil(curves.length / 8)
   return curves.every(({ x0, y0 }, i) => i % step > 0 || holds(around, x0, y0))
 }
 
-/** A path as seen from the parent. */
+/** Converts a path from a layer's coordinates to those of its parent. */
 export const inParent = (layer: Layer, path: PathData): PathData => transformPath(path, placeWithin(layer))
 
-/** All that a layer covers, as one area: shapes by their outline, open paths by their stroke, texts by letters. */
+/**
+ * Returns everything that a layer covers, as one area. Closed shapes count with their outline, open paths with their
+ * stroke, and texts with their characters.
+ */
 export function areaOf(layer: Layer): PathData {
   const type = layer.get('type')
   if (isText(type)) return textOutline(layer)

@@ -10,7 +10,7 @@ import { fillPath } from './shape.ts'
 import { textOutline } from './text.ts'
 
 let line: NativePaint | null = null
-/** One device pixel wide at any zoom. */
+/** Returns the paint for lines that are one device pixel wide at any zoom. */
 function hairline(): NativePaint {
   if (!line) {
     line = new (kit().Paint)()
@@ -22,7 +22,7 @@ function hairline(): NativePaint {
   return line
 }
 
-/** A layer's own outline, over the picture or in its place. */
+/** Draws the outline of a layer, over its normal appearance or instead of it. `bounds`: whether to draw its box too. */
 export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void {
   const type = layer.get('type')
   const { x, y } = layer.laid.size
@@ -33,13 +33,13 @@ export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void
   if (bounds) canvas.drawRect4f(0, 0, x, y, hairline())
 }
 
-/** What stands in for an outline: the layer's box, on a canvas in its parent's space. */
+/** Draws only the box of a layer, in outline mode. The canvas must use the parent's coordinates. */
 export function drawBounds(canvas: Canvas, layer: Layer): void {
   const { x, y, width, height } = boundsOf(layer.laid.transform, 0, 0, layer.laid.size.x, layer.laid.size.y)
   canvas.drawRect4f(x, y, x + width, y + height, hairline())
 }
 
-/** The page as lines: every outline, no paints, nothing cut off. */
+/** Paints a layer in outline mode: all outlines, but no fills, effects or clipping. */
 export function paintOutlines(canvas: Canvas, layer: Layer, look: Look): void {
   drawOutline(canvas, layer, look.view.outlineObjectBounds === true)
   for (const child of layer.children) {

@@ -27,7 +27,7 @@ import { KeptStroke, liesOutside, sideWeights, strokePieces, strokeSplit } from 
 import { drawElement, drawLetters, lettersHideGround, textParts } from './text.ts'
 import { wholeLook } from './whole.ts'
 
-/** Paints a layer with all below it; the canvas stands in the layer's own space. */
+/** Paints a layer and everything in it. The canvas must use the layer's coordinates. */
 export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
   const opacity = Math.min(1, layer.get('opacity'))
   if (!(opacity > 0) || layer.get('type') === 'SLICE') return
@@ -36,7 +36,7 @@ export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
   try {
     new LayerPainter(canvas, layer, look, scratch).paint(opacity)
   } catch (error) {
-    // Whoever leaves this layer out goes on where it began.
+    // the caller may leave this layer out and continue, so the canvas must be as it was before
     canvas.restoreToCount(depth)
     throw error
   } finally {
@@ -44,7 +44,7 @@ export function paintLayer(canvas: Canvas, layer: Layer, look: Look): void {
   }
 }
 
-/** The shadows alone, for formats that show them as a picture beside real shapes. */
+/** Paints only the shadows of a layer, for exports that contain them as an image together with real shapes. */
 export function paintShadows(canvas: Canvas, layer: Layer, look: Look): void {
   const scratch = new Scratch()
   try {
@@ -62,11 +62,14 @@ const clipAway = (canvas: Canvas, part: readonly number[]) =>
 const NOTHING: readonly Paint[] = []
 const colored = (paints: readonly Paint[], colors: readonly (Paint['color'] | null)[]): readonly Paint[] =>
   paints.map((paint, i) => (colors[i] ? { ...paint, color: colors[i]! } : paint))
-/** The visible ones; mostly all are, and then no new list is made. */
+/** Returns the visible paints. Usually that is all of them, and no new list is created. */
 const shown = (paints: readonly Paint[]): readonly Paint[] =>
   paints.every(isShown) ? paints : paints.filter(isShown)
 
-/** How many draws a layer takes with its visible paints: a single one can carry the layer's opacity itself. */
+/**
+ * Returns how many drawing operations these paints need. If it is only one, the layer's opacity can simply be applied
+ * to it. Otherwise overlapping parts would show through each other.
+ */
 export function drawsOf(layer: Layer, fills: readonly Paint[], strokes: readonly Paint[]): number {
   if (paintsChildren(layer)) return 2
   const drawn = isText(layer.get('type')) ? textParts(layer) * fills.length : fills.length
@@ -81,9 +84,12 @@ class LayerPainter {
   private readonly strokes: readonly Paint[]
   private readonly group: boolean
   private readonly text: boolean
-  /** Multiplied into each paint, when that gives the same as painting apart */
+  /**
+   * The opacity to apply to each paint. It stays 1 if the layer is painted opaque first and then made transparent as a
+   * whole.
+   */
   private alpha = 1
-  /** Nothing shows through the fills */
+  /** Whether the fills hide everything behind them. */
   private readonly opaque: boolean
   private readonly rims: readonly Rim[]
 
@@ -126,13 +132,13 @@ class LayerPainter {
       return this.content(shadows)
     }
     if (post.length > 0 || filtered) this.look = wholeLook(this.look)
-    // The filter makes the shadows' room itself, and each pixel that it begins with costs time.
+    // The filter adds the space for shadows itself. Larger bounds would be slower, as it processes each pixel in them
     const bounds = filtered ? this.unshadowed() : rectOf(drawnBounds(layer))
     const whole = scratch.keep(new (kit().Paint)())
     whole.setAlphaf(opacity)
     whole.setBlendMode(nativeBlend(mode))
     if (filtered) whole.setImageFilter(shadowFilter(scratch, this.effects, colorSpaceOf(layer)))
-    // Without bounds the graphics card clears and blends the whole view.
+    // Without bounds, the graphics card would clear and blend the whole view
     canvas.saveLayer(whole, bounds)
     if (shadows && !filtered) this.dropShadows()
     postEffects(canvas, layer, this.look, scratch, post, bounds, (into) => {
@@ -158,9 +164,9 @@ class LayerPainter {
     this.canvas.restore()
   }
 
-  /** The bounds of what the shadows are made from. */
+  /** Returns the bounds of what the shadows are made from: the layer without its drop shadows. */
   private unshadowed(): number[] {
-    // grain throws the pixels of turned layers further than its reach
+    // in a rotated layer, grain moves pixels further than its radius
     if (this.effects.some(({ type }) => type === 'GRAIN')) return rectOf(drawnBounds(this.layer))
     const others = this.effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
     return rectOf(drawnBounds(this.layer, false, others))
@@ -215,7 +221,7 @@ class LayerPainter {
     const children = paintOrder(layer, layer.children)
     const held = heldAmong(children)
     if (!held) return this.paintUnderRims(children)
-    // both times with the masks, so that each layer stays behind its own
+    // masks are painted both times, so that they apply to the dragged layers as well
     const isMask = (child: Layer) => child.get('mask')
     const rest = children.filter((child) => isMask(child) || !held.has(child))
     paintMasked(canvas, rest, look)
@@ -227,7 +233,7 @@ class LayerPainter {
     const { canvas, look } = this
     const rims = this.rims.filter(({ under }) => under.length > 0)
     if (rims.length === 0) return paintMasked(canvas, children, look)
-    // a mask among them would have left no rims
+    // if there were a mask among the children, there would be no rims
     for (const child of children) {
       if (!child.get('visible')) continue
       canvas.save()
@@ -238,14 +244,14 @@ class LayerPainter {
   }
 
   /**
-   * An outer stroke and the fill beside it would leave a light seam where both half cover a pixel. Under an
-   * opaque fill the stroke reaches inwards instead and is painted first.
+   * Whether to paint an outer stroke before the fill. If the stroke only touched the fill, both would cover the pixels
+   * between them partly, which leaves a light seam. So the stroke extends inwards under the fill, which must be opaque.
    */
   private get strokesUnder(): boolean {
     return (
       this.strokes.length > 0 &&
       liesOutside(this.layer) &&
-      // moving letters have their strokes with them
+      // animated characters are painted together with their strokes
       (this.text
         ? !this.layer.posed?.elements && lettersHideGround(this.layer)
         : this.fills.some(isOpaque)) &&
@@ -255,19 +261,20 @@ class LayerPainter {
   }
 
   /**
-   * An opaque stroke inside a free outline: the shape is covered in its colour first and the fill laid into the
-   * room that the line leaves, or a fringe of the fill's colour would show outside.
+   * Paints a shape with an opaque inner stroke, and returns false for other layers. First, the whole shape is filled
+   * with the stroke's colour; then the fill is painted inside the stroke. Otherwise, the fill's colour would be visible
+   * as a fringe outside the stroke.
    */
   private paintSealed(): boolean {
     const { canvas, layer, shape, strokes } = this
     if (strokes.length !== 1 || this.fills.length === 0 || shape.box || shape.oval || shape.regions)
       return false
-    // through a fill that lets light in, the line's colour would show
+    // the stroke's colour would be visible through a transparent fill
     if (this.text || !isOpaque(strokes[0]) || !this.fills.some(hidesGround)) return false
     if (paintsChildren(layer)) return false
     const [piece, more] = strokePieces(layer)
     if (more || !(piece instanceof KeptStroke) || !piece.kept.inside || piece.kept.style.dash) return false
-    // a line of less than a pixel blends with its fill anyway, and its band is slow to make
+    // a stroke thinner than a pixel blends with the fill in any case, and its area takes long to compute
     if (layer.get('strokeWeight') * this.look.scale < HAIRLINE) return false
     this.withPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
     canvas.save()
@@ -277,7 +284,10 @@ class LayerPainter {
     return true
   }
 
-  /** Half the width of an opaque inner stroke: the fill ends under it, so that none of its colour shows outside. */
+  /**
+   * Returns how far the fill stays away from the edges, because an opaque inner stroke covers them. So none of the
+   * fill's colour is visible outside the stroke. Null if the fill extends to the edges.
+   */
   private fillInset(): Sides | null {
     if (!(this.shape.box || this.shape.oval) || !this.strokes.some(isOpaque)) return null
     if (strokeSplit(this.layer).inner !== 1) return null
@@ -322,7 +332,7 @@ class LayerPainter {
     canvas.restore()
   }
 
-  /** With that of a box in it, as it lies there; false while there is none. */
+  /** Fills the area of a rim with the image of the box that covers it. Returns false if the image isn't available. */
   private fillWithPicture({ by, x, y, paint }: Rim): boolean {
     const { canvas, look, scratch } = this
     const pen = ink()
@@ -334,7 +344,7 @@ class LayerPainter {
     return true
   }
 
-  /** Letters, words or lines, each where it is on its way. */
+  /** Paints a text of which characters, words or lines are animated separately. */
   private paintElements(elements: readonly ElementPose[]): void {
     const { canvas, layer, alpha } = this
     const fills = layer.get('fillPaints')
@@ -359,7 +369,7 @@ class LayerPainter {
   }
 
   private paintStrokes(): void {
-    // those of moving letters go with them
+    // animated characters are painted together with their strokes
     if (this.strokes.length === 0 || this.layer.posed?.elements) return
     this.strokeAll()
   }
@@ -396,7 +406,8 @@ class LayerPainter {
     clipOutline(canvas, this.shape, layer)
     if (filter) {
       const paint = scratch.keep(new (kit().Paint)())
-      // laid over it, the blurred ground would leave the sharp one to be seen where nothing lies under both
+      // The blurred background must replace the sharp one. If it were painted over it, the sharp one would remain
+      // visible where the background is transparent
       if (opacity === 1) paint.setBlendMode(kit().BlendMode.Src)
       else if (this.look.leaves) paint.setBlender(scratch.keep(mixing(opacity)))
       else paint.setAlphaf(opacity)
@@ -410,7 +421,10 @@ class LayerPainter {
 
 let share: RuntimeEffect | null = null
 
-/** Puts a share of what is drawn in the place of as much of the ground, transparent or not. */
+/**
+ * Returns a blender that replaces a part of the background's colour and alpha by what is drawn. Normal painting would
+ * never make the background more transparent.
+ */
 function mixing(opacity: number): Blender {
   share ??= kit().RuntimeEffect.MakeForBlender(
     'uniform half share; half4 main(half4 drawn, half4 ground) { return mix(ground, drawn, share); }',

@@ -9,29 +9,29 @@ const kit = await startLookInNode()
 await startTextInNode()
 
 test.each<[string, Paint]>([
-  ['no picture', { type: 'IMAGE' }],
-  ['no layer to repeat', { type: 'PATTERN' }],
-  ['a layer to repeat that is gone', { type: 'PATTERN', sourceNodeId: { sessionID: 9, localID: 9 } }],
-])('a paint with %s shows as missing on the canvas, and not at all in exports', (_, paint) => {
+  ['no image', { type: 'IMAGE' }],
+  ['no pattern layer', { type: 'PATTERN' }],
+  ['a deleted pattern layer', { type: 'PATTERN', sourceNodeId: { sessionID: 9, localID: 9 } }],
+])('a paint with %s is marked as missing on the canvas, and invisible in exports', (_, paint) => {
   expect([false, true].map((leaves) => pixelOf({ fillPaints: [paint] }, leaves)[3])).toEqual([255, 0])
 })
 
-test('the colour of a line inside of a star does not show through its fill', () => {
+test('the colour of an inner stroke isn’t visible through the transparent fill of a star', () => {
   const star: Drawn = { type: 'STAR', fillPaints: [solid(0, 1, 0, 0.5)] }
   const lined: Drawn = { ...star, strokePaints: [solid(1, 0, 0)], strokeAlign: 'INSIDE', strokeWeight: 2 }
   expect(pixelOf(lined)).toEqual(pixelOf(star))
 })
 
-test('a gradient across a line runs over its whole width', () => {
+test('a gradient across a line extends over the line’s whole width', () => {
   const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
   const down = { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 }
   const strokePaints: Paint[] = [{ type: 'GRADIENT_LINEAR', stops, transform: down }]
-  // half the way from its middle to its edge
+  // the pixel is half-way between the middle of the line and its edge
   const [red] = pixelOf({ type: 'LINE', w: 100, h: 0, strokeWeight: 200, strokePaints })
   expect(red! / 255).toBeCloseTo(0.75, 1)
 })
 
-test('no ground shines through between letters and the line around them', () => {
+test('the background isn’t visible between characters and the stroke around them', () => {
   const text: Drawn = {
     type: 'TEXT',
     fontSize: 40,
@@ -45,13 +45,13 @@ test('no ground shines through between letters and the line around them', () => 
   expect(lined('OUTSIDE', 4)).toEqual(lined('CENTER', 8))
 })
 
-test('a dash with square ends goes round the first corner of a box as round as round the others', () => {
+test('a dash with square ends rounds the first corner of a box like the other corners', () => {
   const line: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 20, strokeAlign: 'INSIDE' }
   const dashes: Drawn = { dashPattern: [10, 5], strokeCap: 'SQUARE', strokeJoin: 'ROUND' }
   expect(pixelOf({ ...line, ...dashes, w: 92, h: 100, fillPaints: [] }, true, [], 1)[3]).toBe(0)
 })
 
-/** What is painted near the middle of a layer, or elsewhere on the way to its corner. */
+/** Paints a layer and returns the colour of the pixel at (`at`, `at`). */
 function pixelOf(drawn: Drawn, leaves = true, others: Drawn[] = [], at = 50): number[] {
   const [layer] = docOf([drawn, ...others]).pages[0].children
   const surface = kit.MakeSurface(100, 100)!
@@ -62,7 +62,7 @@ function pixelOf(drawn: Drawn, leaves = true, others: Drawn[] = [], at = 50): nu
   return [...pixel]
 }
 
-test('no ground shines through between a gradient and its shadow', () => {
+test('the background isn’t visible between a gradient and its shadow', () => {
   const color = { r: 0, g: 0, b: 1, a: 1 }
   const stops = [0, 1].map((position) => ({ position, color }))
   const shadow = {
@@ -76,7 +76,7 @@ test('no ground shines through between a gradient and its shadow', () => {
   expect(cast({ type: 'GRADIENT_LINEAR', stops })).toEqual(cast(solid(0, 0, 1)))
 })
 
-test('shadows are still drawn after one whose radius is not finite', () => {
+test('shadows are still drawn after one with an infinite radius', () => {
   const cast = (radius: number) => {
     const offset = { x: 0, y: 40 }
     const color = { r: 0, g: 0, b: 0, a: 1 }
@@ -86,12 +86,12 @@ test('shadows are still drawn after one whose radius is not finite', () => {
   const before = cast(1)
   expect(before).toBeGreaterThan(0)
   cast(Number.POSITIVE_INFINITY)
-  // more radii than there are kept blurs
+  // more different radii than the cache for blurs can contain
   for (let radius = 2; radius < 220; radius++) cast(radius)
   expect(cast(1)).toBe(before)
 })
 
-test('a picture without its background throws the shadow of what it shows', () => {
+test('an image with transparent parts casts the shadow of its visible parts', () => {
   const hash = new Uint8Array(20).fill(77)
   const surface = kit.MakeSurface(60, 40)!
   surface.getCanvas().drawRect4f(0, 0, 30, 40, new kit.Paint())
@@ -101,7 +101,7 @@ test('a picture without its background throws the shadow of what it shows', () =
   const effects = [{ type: 'DROP_SHADOW', radius: 0, offset: { x: 0, y: 40 } } as const]
   const cast = (paint: Paint) => pixelOf({ w: 60, h: 40, fillPaints: [paint], effects })[3]
   const picture = { type: 'IMAGE', image: { hash }, originalImageWidth: 60, originalImageHeight: 40 } as const
-  // the pixel looked at lies under the half that shows nothing
+  // the pixel is in the shadow of the image's transparent half
   expect([cast({ ...picture, thumbHash }), cast(picture)]).toEqual([0, 64])
 })
 
@@ -110,7 +110,7 @@ test.each([
   ['over each other', -0.5, 'RECTANGULAR'],
   ['shifted by half', -0.25, 'HORIZONTAL_HEXAGONAL'],
   ['shifted by half the other way', -0.25, 'VERTICAL_HEXAGONAL'],
-] as const)('what a pattern repeats %s is as whole as if each stood there', (_, gap, patternTileType) => {
+] as const)('a pattern with copies %s looks like separate layers', (_, gap, patternTileType) => {
   const motif: Drawn = {
     w: 40,
     h: 40,
@@ -140,7 +140,7 @@ test.each([
   )
 })
 
-test('a repeat larger than the screen is as sharp as the layer that is repeated', () => {
+test('a pattern whose copies are larger than the screen is as sharp as the original layer', () => {
   const children = Array.from({ length: 45 }, (_, i) => ({
     x: 4 + i * 2,
     w: 1,
@@ -158,7 +158,7 @@ test.each([
   ['large ones from nearer', 2100.3, 'RECTANGULAR', 2.3],
   ['bricks', 20.3, 'HORIZONTAL_HEXAGONAL', 1],
   ['half drops', 20.3, 'VERTICAL_HEXAGONAL', 1.7],
-] as const)('repeats lie side by side without a seam: %s', (_, side, patternTileType, scale) => {
+] as const)('copies in a pattern have no seams between them: %s', (_, side, patternTileType, scale) => {
   const sourceNodeId = { sessionID: 5, localID: 5 }
   const fillPaints = [{ type: 'PATTERN', sourceNodeId, patternTileType } as const]
   const blue = [solid(0, 0, 1)]
@@ -175,10 +175,10 @@ test.each([
   expect(drawn([{ ...room, fillPaints }, source])).toEqual(drawn([{ ...room, fillPaints: blue }]))
 })
 
-test('dots that touch in a repeat of bricks do not grow together', () => {
+test('dots that touch in a brick pattern don’t merge', () => {
   const sourceNodeId = { sessionID: 5, localID: 5 }
   const dot: Drawn = { type: 'ELLIPSE', guid: sourceNodeId, w: 50, h: 80, fillPaints: [solid(1, 0, 0)] }
   const dots = { type: 'PATTERN', sourceNodeId, patternTileType: 'HORIZONTAL_HEXAGONAL' } as const
-  // two of them meet ten pixels above
+  // two dots touch ten pixels above this one
   expect(pixelOf({ fillPaints: [dots] }, true, [dot])[3]).toBeLessThan(60)
 })

@@ -20,7 +20,7 @@ import { customShader } from './shaders.ts'
 
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
 
-/** What a layer's gradients lie over. */
+/** Returns the box over which a layer's gradients extend. */
 export const gradientBoxOf = (layer: Layer): Box => gradientBox(layer.laid.size, layer.get('strokeWeight'))
 
 export const isShown = (paint: Paint): boolean => paint.visible !== false && (paint.opacity ?? 1) > 0
@@ -30,11 +30,14 @@ const isPlain = (paint: Paint): boolean =>
   (paint.opacity ?? 1) >= 1 &&
   (!paint.blendMode || paint.blendMode === 'NORMAL' || paint.blendMode === 'PASS_THROUGH')
 
-/** One colour that hides all that lies under it. */
+/** Whether a paint is a single colour that hides everything behind it. */
 export const isOpaque = (paint: Paint): boolean =>
   isPlain(paint) && (paint.type ?? 'SOLID') === 'SOLID' && (paint.color?.a ?? 1) >= 1
 
-/** A picture that fills its box and hides all that lies under it, as far as anybody knows what is in it. */
+/**
+ * Whether a paint is an image that fills its box and hides everything behind it. Its placeholder says whether it has
+ * transparent parts.
+ */
 export const isWholePicture = (paint: Paint): boolean =>
   isPlain(paint) &&
   paint.type === 'IMAGE' &&
@@ -42,7 +45,7 @@ export const isWholePicture = (paint: Paint): boolean =>
   !!paint.thumbHash?.length &&
   !isSeeThrough(paint)
 
-/** The same of any colours. */
+/** Whether a paint is a colour or a gradient that hides everything behind it. */
 export const hidesGround = (paint: Paint): boolean =>
   isOpaque(paint) ||
   (isPlain(paint) && isGradient(paint) && !!paint.stops?.every(({ color }) => (color?.a ?? 1) >= 1))
@@ -51,8 +54,8 @@ const rgba = (c: Color | undefined, alpha = 1): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, (c?.a ?? 1) * alpha)
 
 /**
- * Sets the ink up to show one of a layer's paints over its box; false when there is nothing to show. What it makes
- * for that lives until the scratch is released.
+ * Sets `ink` to one of a layer's paints. Returns false if there is nothing to paint. Native objects that are created
+ * for this are deleted with `scratch`.
  */
 export function setPaint(
   ink: Ink,
@@ -110,7 +113,10 @@ function shaderOf(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Sha
 
 let diamond: RuntimeEffect | null = null
 
-/** A hair off the middle: graphics cards disagree on the angle of pixels that lie exactly level with it. */
+/**
+ * The centre of angular gradients is slightly above the middle. Graphics cards disagree on the angle of pixels that are
+ * exactly level with the centre.
+ */
 const SWEEP_Y = 0.49999
 
 function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | Float32Array | null {
@@ -152,7 +158,9 @@ function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | 
 
 let missing: RuntimeEffect | null = null
 
-/** Pale grey with a line from corner to corner: there should be a picture here. Exports don't say so. */
+/**
+ * Marks an image that is missing: light grey with a diagonal line. Returns null in exports, which leave the area empty.
+ */
 function missingShader(layer: Layer, look: Look, scratch: Scratch): Shader | null {
   if (look.leaves) return null
   const { x: w, y: h } = layer.laid.size
@@ -192,7 +200,7 @@ function imageShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): 
   return filter ? adjusted(filter, shader, scratch) : shader
 }
 
-/** How pictures are sampled: exports take the better, slower way. */
+/** Whether images are scaled with cubic interpolation. Exports switch this on, as it is better but slower. */
 export const sampling = { cubic: false }
 
 function pictureShader(
@@ -212,7 +220,8 @@ function pictureShader(
     m11: toPicture.m11 * height,
     m12: toPicture.m12 * height,
   }
-  // Where the picture covers the whole box its edge pixels go on, or the box would get a see-through rim.
+  // If the image covers the whole box, the colours at its edges are continued. Otherwise the box would have a
+  // transparent rim
   const covers = [
     [0, 0],
     [w, 0],
@@ -225,13 +234,14 @@ function pictureShader(
   })
   const mode = tiled ? module.TileMode.Repeat : covers ? module.TileMode.Clamp : module.TileMode.Decal
   const place = nativeMatrix(invert(toPixels))
-  // Cubic sampling reads sixteen pixels and no smaller copies: pictures drawn much reduced would flicker.
+  // Cubic interpolation uses sixteen pixels of the full-size image and no smaller copies, so images that are drawn much
+  // smaller would flicker
   const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (look.scale || 1)
-  // In memory a blend of two smaller copies takes five times as long as the nearest one.
+  // Without the graphics card, mixing two smaller copies takes five times as long as using the nearest one
   const smaller = look.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear
   return scratch.keep(
     sampling.cubic && perPixel < 1.5
-      ? // the curve that goes through the pixels themselves: at its own size a picture stays as it is
+      ? // this curve goes through the original values, so an image that isn't scaled stays unchanged
         image.makeShaderCubic(mode, mode, 0, 1 / 2, place)
       : image.makeShaderOptions(mode, mode, module.FilterMode.Linear, smaller, place),
   )

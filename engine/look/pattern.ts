@@ -13,26 +13,32 @@ import { outline } from './outline.ts'
 import { isShown, nativeMatrix } from './paints.ts'
 import { wholeLook } from './whole.ts'
 
-/** Layers whose pattern is being recorded: a pattern inside a pattern may go this deep. */
+/** How deeply patterns can be nested: the layer that a pattern repeats can have a pattern itself. */
 const DEPTH = 4
+/** The layers that are being recorded for a pattern at the moment, outermost first. */
 const open: DocNode[] = []
 
-/** How a layer is repeated, in the space of the layer that is painted with it. */
+/**
+ * How a pattern repeats a layer. `drawn` and `step` are in the units of the repeated layer, `corner` is in those of the
+ * painted one.
+ */
 export interface Repeat {
   source: DocNode
-  /** All that it shows, beyond its box, too */
+  /** The box around everything that the repeated layer shows, which may extend beyond its own box. */
   drawn: Box
-  /** From one to the next */
+  /** The distance from one copy to the next. */
   step: Vector
   tiling: string
-  /** The first one's place and size */
+  /** The position of the first copy. */
   corner: Vector
+  /** The size of the copies, relative to the repeated layer. */
   scale: number
 }
 
 export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
   const source = sourceOf(layer, paint.sourceNodeId)
-  // parents that a colleague's change closed to a circle lie on no page, and have no end
+  // Conflicting changes by two users can make layers contain each other. Such layers are on no page, and painting them
+  // would never end
   if (!source?.page || open.length >= DEPTH || open.includes(source)) return null
   const { x: tw, y: th } = source.laid.size
   const scale = paint.scale ?? 1
@@ -54,9 +60,9 @@ export function repeatOf(paint: Paint, layer: Layer): Repeat | null {
   }
 }
 
-/** What is repeated, in its own box, whatever its place and turn. */
+/** Records the drawing of the repeated layer in the layer's own coordinates, without its position and rotation. */
 function motifOf({ source, drawn }: Repeat, look: Look, scratch: Scratch): SkPicture {
-  // once that is laid out this is painted again, if the source looks different
+  // the layer's page may not be laid out yet. If the layer looks different after that, the pattern is painted again
   if (source.page) look.instance.open(source.page)
   const ink = [drawn.x, drawn.y, drawn.x + drawn.width, drawn.y + drawn.height]
   return recorded(scratch, ink, (canvas) => {
@@ -73,7 +79,7 @@ function motifOf({ source, drawn }: Repeat, look: Look, scratch: Scratch): SkPic
   })
 }
 
-/** The part that repeats seamlessly, from the first one's corner. */
+/** Returns the smallest part of the pattern that can be repeated without seams, relative to the first copy. */
 const tileOf = ({ step, tiling }: Repeat): Box => ({
   x: 0,
   y: 0,
@@ -82,8 +88,8 @@ const tileOf = ({ step, tiling }: Repeat): Box => ({
 })
 
 /**
- * Another layer's picture, repeated; null when that layer is gone, or while it is being recorded itself. So whatever
- * shows itself does so once, whichever of several equal instances is painted for all.
+ * Creates a shader that repeats another layer. Returns null if that layer doesn't exist, or is being recorded at the
+ * moment. So a pattern that contains itself is painted only once, and equal instances of it look the same.
  */
 export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: Scratch): Shader | null {
   const repeat = repeatOf(paint, layer)
@@ -105,19 +111,24 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
   )
 }
 
-/** Pixels of a tile that the drawing module keeps sharp in a shader; it blurs larger ones. */
+/** The number of pixels up to which the drawing module keeps the image in a shader sharp. Larger images get blurred. */
 const MOST_TILE = 2048 * 2048
-/** A recording is shown up to this much nearer before it is made anew. */
+/** Recorded drawings are reused up to this magnification. */
 const NEARER = 1.5
+/** Maximum number of copies that are drawn one by one. Patterns with more use a shader. */
 const MOST_MOTIFS = 2000
 
 let joined = 0
-/** Rises when motifs are joined for a scale: seen from further away than `NEARER`, the ground shows between them. */
+/**
+ * Returns how often copies of a pattern were joined without a seam so far. This works only near the scale for which a
+ * drawing is recorded. If the recording is reused at a much smaller scale, the background becomes visible between the
+ * copies.
+ */
 export const motifsJoined = (): number => joined
 
 /**
- * Paints with a pattern whose tiles are too large for a shader: `draw` says where, and its motifs are laid there one by
- * one. False when a shader does.
+ * Paints with a pattern by drawing its copies one by one, if its tiles are too large for a shader. `draw` fills the
+ * area that the pattern has to cover. Returns false if a shader must be used.
  */
 export function paintMotifs(
   canvas: Canvas,
@@ -128,7 +139,7 @@ export function paintMotifs(
   scratch: Scratch,
   draw: (pen: NativePaint) => void,
 ): boolean {
-  // letters on their way take their part of the pattern with them
+  // animated characters take their part of the pattern along, which needs a shader
   if (paint.type !== 'PATTERN' || !isShown(paint) || layer.posed?.elements) return false
   const repeat = repeatOf(paint, layer)
   if (!repeat) return false
@@ -164,7 +175,7 @@ export function paintMotifs(
   return true
 }
 
-/** Whether something fills a layer to all of its edges. */
+/** Whether a layer is painted up to all of its edges, by its own fill or by one of its children. */
 export function fillsBox(layer: Layer): boolean {
   const { box, round } = outline(layer)
   if (box && !round && paintsItself(layer) && layer.get('fillPaints').some(isShown)) return true
@@ -180,15 +191,19 @@ export function fillsBox(layer: Layer): boolean {
 }
 
 /**
- * Motifs that lie edge to edge would let the ground through where each covers a part of the same pixels. So each keeps to
- * its own pixels there, and its rim is filled with what lies just inside of it. Dots that only touch would grow together.
+ * Draws the copies of a pattern. Where copies touch, each would cover the pixels at the edge only partly, and the
+ * background would be visible between them. So copies that fill their box are clipped to separate pixels there, and the
+ * colours just inside their edges are continued. Others, such as dots that only touch, are drawn as they are, or they
+ * would merge.
  */
 function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box, look: Look): void {
   const { source, drawn, step, scale } = repeat
-  // half a pixel is enough; a recording is also shown smaller
+  // half a pixel is enough in exports; on the canvas, a recording may also be reused at a smaller scale
   const rim = (look.leaves ? 0.5 : 0.75) / (look.scale * scale)
   const places = [...placesIn(room, repeat)]
-  /** Parts of a side: from, to, and how far its content is moved */
+  /**
+   * Divides a side of the copies into parts. Each has a start, an end and a distance by which its content is shifted.
+   */
   const parts = (side: number, by: number, from: number, ink: number): [number, number, number][] => {
     const joins =
       places.length > 1 &&
@@ -210,13 +225,13 @@ function drawMotifs(canvas: Canvas, motif: SkPicture, repeat: Repeat, room: Box,
   const rows = parts(height, step.y, drawn.y, drawn.height)
   const [reachX, reachY] = [drawn.x - rim, drawn.y - rim]
   for (const [x, y] of places) {
-    // of a large repeat seen from near, most lie elsewhere
+    // when zoomed in, most copies of a large pattern are outside the view
     const [left, top] = [x + reachX, y + reachY]
     if (canvas.quickReject([left, top, left + drawn.width + 2 * rim, top + drawn.height + 2 * rim])) continue
     for (const [top, bottom, down] of rows) {
       for (const [left, right, across] of columns) {
         canvas.save()
-        // where one ends the next begins, to the last digit: no pixel belongs to both
+        // each part starts exactly where the last one ends, so that no pixel belongs to both
         canvas.clipRect([x + left, y + top, x + right, y + bottom], kit().ClipOp.Intersect, false)
         canvas.translate(x + across, y + down)
         canvas.drawPicture(motif)
@@ -236,14 +251,14 @@ function recorded(scratch: Scratch, box: number[], draw: (canvas: Canvas) => voi
   }
 }
 
-/** So many that overlap in a place are looked at on each side: further ones are hidden. */
+/** How many overlapping copies are considered on each side. Copies further away are hidden by these. */
 const MOST_NEIGHBOURS = 8
-/** What reaches less far into a box can't be seen. */
+/** Overlaps smaller than this are invisible, and don't count. */
 export const HAIR = 1e-3
 
 /**
- * Where motifs stand that reach into a box with all that sticks out of them: lines, shadows and more. Always in the same
- * order, or overlaps would change at a tile's edges.
+ * Returns the positions of all copies that are visible in a box, including their strokes and shadows. The order is
+ * always the same. Otherwise, overlapping copies would look different on the two sides of a tile's edge.
  */
 export function* placesIn(box: Box, { drawn, step, tiling }: Repeat): Iterable<[number, number]> {
   const span = (from: number, side: number, ink: number, inkSide: number, by: number) => {
@@ -254,7 +269,7 @@ export function* placesIn(box: Box, { drawn, step, tiling }: Repeat): Iterable<[
   const [left, right] = span(box.x, box.width, drawn.x, drawn.width, step.x)
   for (let row = top; row <= bottom; row++) {
     for (let column = left; column <= right; column++) {
-      // Every second row or column lies half a step further.
+      // every second row or column is shifted by half a step
       const x = column * step.x + (tiling === 'HORIZONTAL_HEXAGONAL' && row & 1 ? step.x / 2 : 0)
       const y = row * step.y + (tiling === 'VERTICAL_HEXAGONAL' && column & 1 ? step.y / 2 : 0)
       const [fromX, fromY] = [x + drawn.x - box.x, y + drawn.y - box.y]

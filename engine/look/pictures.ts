@@ -5,27 +5,35 @@ import { carryCopies, dropCopiesOf, expectCopies } from './copies.ts'
 import { kit } from './kit.ts'
 
 /**
- * The decoded pictures of the page, shared by all its engines. A bitmap once given is kept until a better one
- * comes, or until memory runs short and a smaller one does.
+ * A decoded image, shared by all engines on the page. It is kept until a larger version arrives, or until it is reduced
+ * because memory is short.
  */
 export interface Picture {
   readonly width: number
   readonly height: number
-  /** Longer side in pixels; 0 for a blur that stands in until any real pixels come */
+  /**
+   * The longer side of the available pixels. 0 for a blurred placeholder that is shown until the first pixels arrive.
+   */
   readonly held: number
-  /** What surfaces get their copies from */
+  /** The bitmap from which the copies for drawing are created. */
   readonly source: ImageBitmap | null
-  /** Pixels that lie in the drawing module already and serve every surface */
+  /**
+   * An image in the drawing module's memory, which can be drawn on all surfaces. Placeholders have it instead of a
+   * bitmap.
+   */
   readonly image: Image | null
   readonly flags: number
 }
 
-/** What happened to a picture: the longer side of the pixels that came, 0 for a blur, null when none will come. */
+/**
+ * Is called when an image changes. `came` is the longer side of the pixels that have arrived, 0 if there are no new
+ * ones (for a placeholder or a reduced image), or null if loading has failed.
+ */
 type Listener = (hash: string, came: number | null) => void
 
-/** The longer side of a picture's small copy. */
+/** The longer side of the small copy that is stored for each image, in pixels. */
 export const SMALL = 512
-/** Bitmaps with more pixels take long to reach a surface: a frame shows one new of them. */
+/** Bitmaps with more pixels take long to transfer to a surface, so only one of them is added per frame. */
 const LARGE = 1_000_000
 
 const held = new Map<string, Picture>()
@@ -41,13 +49,16 @@ export const markDecoding = (hash: string, isOn: boolean): void =>
   void (isOn ? decoding.add(hash) : decoding.delete(hash))
 export const pictureOf = (hash: string): Picture | undefined => held.get(hash)
 
-/** Hears of each picture that came, got better or failed. */
+/**
+ * Registers a listener for images that arrive, get better or fail to load. Returns a function that removes the
+ * listener.
+ */
 export function onPicture(listener: Listener): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
 
-/** Keeps the better of two pictures and lets go of the other. */
+/** Keeps the larger one of two versions of an image, and frees the other. */
 function keepBetter(among: Map<string, Picture>, hash: string, picture: Picture): void {
   const before = among.get(hash)
   if (before?.source && before.source === picture.source) return
@@ -73,7 +84,10 @@ function ofBitmap(source: ImageBitmap, flags: number): Picture {
   return { width, height, held: Math.max(width, height), source, image: null, flags }
 }
 
-/** A large bitmap waits for its turn: see `admitPictures`. `made`: copies of it that are drawn from soon. */
+/**
+ * Adds a decoded image. A large one can be drawn only after `admitPictures` has admitted it. `made`: smaller copies for
+ * drawing that were created together with the bitmap.
+ */
 export function addBitmap(
   hash: string,
   bitmap: ImageBitmap,
@@ -87,8 +101,8 @@ export function addBitmap(
 }
 
 /**
- * Lets so many of the large bitmaps that wait be drawn, as far as their copies can be taken in until a time; answers
- * whether more are left.
+ * Admits up to `most` of the waiting large images, so that they can be drawn. Stops at the time `until`, as
+ * transferring their copies takes long. Returns whether any are left.
  */
 export function admitPictures(most = Number.POSITIVE_INFINITY, until = Number.POSITIVE_INFINITY): boolean {
   let count = 0
@@ -100,10 +114,10 @@ export function admitPictures(most = Number.POSITIVE_INFINITY, until = Number.PO
   return picturesArrive()
 }
 
-/** Whether large bitmaps wait. */
+/** Whether large images are waiting for `admitPictures`. */
 export const picturesArrive = (): boolean => arriving.size > 0
 
-/** What decoded pictures take, in bytes. */
+/** Returns the memory that decoded images use, in bytes. */
 export function picturesSize(): number {
   let size = 0
   for (const picture of held.values())
@@ -111,7 +125,9 @@ export function picturesSize(): number {
   return size
 }
 
-/** Keeps but a smaller copy of a picture, to show until it is asked for anew. */
+/**
+ * Replaces an image by a smaller version to save memory. If more pixels are needed later, the image is requested again.
+ */
 export async function shrink(hash: string, side: number): Promise<void> {
   const picture = held.get(hash)
   if (!picture?.source || picture.held <= side || shrinking.has(picture)) return
@@ -128,11 +144,14 @@ export async function shrink(hash: string, side: number): Promise<void> {
   if (held.get(hash) !== picture) return small.close()
   release(picture)
   held.set(hash, ofBitmap(small, flags))
-  // nothing came: whoever waits for pixels goes on waiting
+  // 0 means that no new pixels have arrived, so listeners that wait for some continue to wait
   for (const listener of listeners) listener(hash, 0)
 }
 
-/** A small premultiplied picture, the blur that is shown first. */
+/**
+ * Adds a small, premultiplied image as a blurred placeholder, which is shown first. Returns false if there is no memory
+ * for it.
+ */
 export function addPlaceholder(hash: string, width: number, height: number, rgba: Uint8Array): boolean {
   const module = kit()
   const image = module.MakeImage(
@@ -150,7 +169,9 @@ export function addPlaceholder(hash: string, width: number, height: number, rgba
   return image !== null
 }
 
-/** A picture file where no browser decodes it; false when its format isn't known. */
+/**
+ * Decodes an image file with the drawing module, where no browser can do it. Returns false if the format is unknown.
+ */
 export function addEncoded(hash: string, bytes: Uint8Array): boolean {
   const image = kit().MakeImageFromEncoded(bytes)
   if (!image) return false
@@ -159,7 +180,10 @@ export function addEncoded(hash: string, bytes: Uint8Array): boolean {
   return true
 }
 
-/** No more will come. A small copy stays; a blur would promise a picture for ever. */
+/**
+ * Records that no more pixels of an image will arrive. An existing small copy is kept. A blurred placeholder is
+ * removed, as it looks as if the image were still loading.
+ */
 export function markFailed(hash: string): void {
   const picture = held.get(hash)
   if (!picture?.held) {

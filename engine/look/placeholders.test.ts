@@ -13,7 +13,7 @@ const photo = (byte: number, more: Partial<Paint> = {}) => ({
 const blur = Uint8Array.of(1, 2, 3)
 const known = (byte: number) => ({ hash: hash(byte), thumbHash: blur, thumbnail: hash(99) })
 
-test('paints get what they lack to show before their picture, beside the history', () => {
+test('missing placeholders are added to image paints without an undo step', () => {
   const own = { imageThumbnail: { hash: hash(7) } }
   const engine = testEngine(
     documentOf(
@@ -28,7 +28,7 @@ test('paints get what they lack to show before their picture, beside the history
   expect([...first!.thumbHash!]).toEqual([1, 2, 3])
   expect(first!.imageThumbnail!.hash![0]).toBe(99)
   expect(second).not.toHaveProperty('thumbHash')
-  // what a paint has stays
+  // an existing small copy isn't replaced
   expect(rec('1:1').strokePaints![0]!.imageThumbnail!.hash![0]).toBe(7)
   expect(rec('1:2')).toBe(other)
   expect(engine.undoState().canUndo).toBe(false)
@@ -36,12 +36,12 @@ test('paints get what they lack to show before their picture, beside the history
     { kind: 'SYSTEM' },
   ])
 
-  // nothing is left to write
+  // the second call finds nothing to add
   engine.addPlaceholders([known(1)])
   expect(engine.events().some(({ type }) => type === 'DOCUMENT_CHANGED')).toBe(false)
 })
 
-test('they reach layers that nobody has looked at yet, and those made since', () => {
+test('placeholders are added to layers that weren’t read yet, and to new ones', () => {
   const first = testEngine(
     documentOf(
       { ...page('0:9', 'Far', '"') },
@@ -61,7 +61,7 @@ test('they reach layers that nobody has looked at yet, and those made since', ()
     expect(engine.it.doc.node(ref)!.rec.fillPaints![0], ref).toHaveProperty('thumbHash')
 })
 
-test('they wait for the hand, and leave files alone that are only viewed', () => {
+test('placeholders aren’t added while a write is open, or in files that are only viewed', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { fillPaints: [photo(1)] })))
   engine.txnBegin('Fill')
   expect(engine.addPlaceholders([known(1)])).toEqual({ status: E_BUSY, more: true })
@@ -71,7 +71,7 @@ test('they wait for the hand, and leave files alone that are only viewed', () =>
   expect(engine.it.doc.node('1:1')!.rec.fillPaints![0]).not.toHaveProperty('thumbHash')
 })
 
-test('many layers take several turns, and instances gain no changes', () => {
+test('many layers are completed in several steps, and instances get no overrides', () => {
   const many = Array.from({ length: 450 }, (_, i) =>
     layer(`1:${i + 1}`, '0:1', `!${String(i).padStart(3, '0')}`, {
       fillPaints: Array.from({ length: 5 }, () => photo(1)),

@@ -8,13 +8,16 @@ import type { EngineInstance } from '../instance.ts'
 import { pictureHash } from './pictures.ts'
 
 const PAINTS: ReadonlySet<string> = new Set(['Paint'])
-/** Layers written at once: nobody should feel it. */
+/** Maximum number of layers to write in one step, so that the user notices no delay. */
 const MOST = 200
 
 const bytesOf = (hex: string) =>
   Uint8Array.from(hex.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16))
 
-/** The paint with what it lacks to show something before its picture is there; the same one when that is nothing. */
+/**
+ * Returns a paint with its missing placeholders added: a blurred preview and a small copy of the image. Returns the
+ * same object if nothing can be added.
+ */
 function completed(paint: Paint, known: ReadonlyMap<string, Placeholder>): Paint {
   const found = paint.image && known.get(pictureHash(paint.image.hash))
   if (!found) return paint
@@ -27,8 +30,9 @@ function completed(paint: Paint, known: ReadonlyMap<string, Placeholder>): Paint
 }
 
 /**
- * Writes the placeholders of pictures into all paints that lack them, as a change of the file's own that nobody undoes.
- * It goes by the records: an instance gets no changes that it hasn't got. `more`: some layers are left for another time.
+ * Adds placeholders to all image paints that lack them. This isn't part of the undo history. It completes only paints
+ * that are stored in records, so instances get no new overrides. `more`: whether another call is needed for the
+ * remaining layers.
  */
 export function addPlaceholders(
   it: EngineInstance,

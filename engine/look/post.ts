@@ -11,7 +11,9 @@ import { outline } from './outline.ts'
 import { customShader } from './shaders.ts'
 import { clipOutline } from './shape.ts'
 
-/** Runs `body` and lays the effects over what it drew: noise, grain and shaders in their order, blurs last. */
+/**
+ * Paints a layer with `body` and applies effects to the result: noise, grain and shaders in their order, then blurs.
+ */
 export function postEffects(
   canvas: Canvas,
   layer: Layer,
@@ -75,7 +77,7 @@ function noise(
   inner(canvas)
   canvas.save()
   if (blends(e.blendMode)) {
-    // Blend modes paint beside the picture too: the outline keeps them in.
+    // Blend modes also paint where the layer is transparent, so the noise is clipped to the outline
     paint.setBlendMode(nativeBlend(e.blendMode))
     clipOutline(canvas, outline(layer), layer)
   } else paint.setBlendMode(module.BlendMode.SrcATop)
@@ -98,7 +100,7 @@ function custom(
   inner(recorder.beginRecording(bounds))
   const picture = scratch.keep(recorder.finishRecordingAsPicture())
   recorder.delete()
-  // The shader begins at its own corner, not where the picture was recorded.
+  // a shader starts at (0, 0), so the recorded drawing must be moved back to its position
   const place = [1, 0, bounds[0], 0, 1, bounds[1], 0, 0, 1]
   const content = scratch.keep(
     picture.makeShader(module.TileMode.Decal, module.TileMode.Decal, module.FilterMode.Linear, place, bounds),

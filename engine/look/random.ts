@@ -1,6 +1,6 @@
 /**
- * The same number in 0..1 for the same index, on every computer and in every export. It knows nothing of the layer:
- * whoever copies a drawing gets the same drawing.
+ * Returns a number from 0 to 1 that depends only on the index. Random details then look the same on every device, in
+ * every export, and in copies of the layer.
  */
 export function steadyRandom(index: number): number {
   let h = Math.imul(index ^ 0x9e3779b9, 0x2c1b3c6d)

@@ -4,14 +4,17 @@ import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts
 import { placeWithin } from '../doc/layers.ts'
 import type { Box, Layer } from '../layer.ts'
 
-/** More copies than this are left out: a few nested repeats would otherwise fill any memory. */
+/** Maximum number of copies. Without it, a few nested repeats could use up all memory. */
 const MOST_COPIES = 10_000
 
-/** An upright path has no width, though layers are given a little: its copies keep to the line. */
+/**
+ * Returns the length of a side, or 0 if it has the minimum length that every layer gets. A vertical line has no real
+ * width, and its copies are positioned accordingly.
+ */
 const sideOf = (length: number) => (length > LEAST_SIDE ? length : 0)
 const LEAST_SIDE = 0.01
 
-/** The box of a layer's children, in its own space. */
+/** Returns the box around a layer's children, in the layer's coordinates. */
 export function contentBox(layer: Layer): Box {
   let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const child of layer.children) {
@@ -24,7 +27,7 @@ export function contentBox(layer: Layer): Box {
   return x1 >= x0 ? { x: x0, y: y0, width: x1 - x0, height: y1 - y0 } : { x: 0, y: 0, width: 0, height: 0 }
 }
 
-/** Where the copies of a repeated group lie, in painting order; the original is among them. */
+/** Returns the transforms of all copies of a repeated group, in paint order. The original is one of them. */
 export function repeatPlaces(box: Box, modifiers: readonly TransformModifier[] | undefined): Matrix[] {
   let places: Matrix[] = [IDENTITY]
   let content = box

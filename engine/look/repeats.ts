@@ -7,7 +7,7 @@ import { nativeMatrix } from './paints.ts'
 import { contentBox, repeatPlaces } from './repeat-places.ts'
 import { wholeLook } from './whole.ts'
 
-/** Paints the content once into a picture and lays that at every place. */
+/** Paints the children of a repeated group. They are recorded once, and the recording is drawn for each copy. */
 export function paintRepeats(canvas: Canvas, layer: Layer, look: Look): void {
   const places = repeatPlaces(contentBox(layer), layer.get('transformModifiers'))
   if (places.length === 1) return paintMasked(canvas, layer.children, look)

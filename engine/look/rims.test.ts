@@ -31,11 +31,14 @@ const box = (x: number, y: number, w: number, h: number, fields: Drawn = {}): Dr
 })
 const frame = (x: number, y: number, w: number, h: number, fields: Drawn, ...children: Drawn[]): Drawn =>
   box(x, y, w, h, { type: 'FRAME', fillPaints: [], ...fields, children })
-/** A green frame on a blue page. */
+/** Creates a green frame, which will be painted on a blue page. */
 const screen = (fields: Drawn, ...children: Drawn[]) =>
   frame(10, 11, 100, 90, { fillPaints: [GREEN], ...fields }, ...children)
 
-/** How green a place of the page is at most, with its neighbours: of 255. `without`: layers of the first frame. */
+/**
+ * Paints a page and returns a function that reads how green a point is, from 0 to 255. The greenest of the neighbouring
+ * pixels counts. `without`: indexes of children of the first frame that aren't painted.
+ */
 function painted(layers: Drawn[], scale: number, without: readonly number[] = []) {
   const it = engineOf(kit, layers)
   const side = Math.ceil(REGION.width * scale)
@@ -94,7 +97,7 @@ test.each<[string, readonly (readonly [number, number])[], ...Drawn[]]>([
   ['a photo', [TOP, LEFT, RIGHT], screen({}, box(0, 0, 100, 40, photo(78, OPAQUE)))],
   ['a sidebar', [LEFT], screen({}, box(0, 0, 30, 90))],
 ])(
-  'nothing of what lies under %s shows at the edge that it shares with its frame',
+  'the colours behind %s aren’t visible at the edge that it shares with its frame',
   (_, places, ...layers) => {
     for (const scale of [0.5, 0.77, 0.93, 1.1, 1.33, 1.54, 2.66]) {
       const greenAt = painted(layers, scale)
@@ -107,17 +110,17 @@ const MASK: Drawn = { type: 'ELLIPSE', mask: true }
 const FROST: Drawn = { fillPaints: [], effects: [{ type: 'BACKGROUND_BLUR', radius: 8 }] }
 
 test.each<[string, readonly [number, number], Drawn, ...number[]]>([
-  ['a bar that is painted elsewhere meanwhile', [50, 20], screen({}, HEADER), 0],
-  ['a picture that may be clear', [11, 20], screen({}, box(0, 0, 100, 40, photo(80)))],
-  ['a photo on its way', [11, 20], screen({}, box(0, 0, 100, 40, photo(79, OPAQUE)))],
-  ['a bar that is seen through', [50, 20], screen({}, box(0, 0, 100, 20, { opacity: 0.4 }))],
+  ['a bar that is painted separately', [50, 20], screen({}, HEADER), 0],
+  ['an image that may be transparent', [11, 20], screen({}, box(0, 0, 100, 40, photo(80)))],
+  ['a photo that is still loading', [11, 20], screen({}, box(0, 0, 100, 40, photo(79, OPAQUE)))],
+  ['a semi-transparent bar', [50, 20], screen({}, box(0, 0, 100, 20, { opacity: 0.4 }))],
   ['a bar behind a mask', [20, 20], screen({}, box(40, 0, 20, 20, MASK), HEADER)],
   ['the round corners of a sheet', [12, 63], screen({}, box(0, 50, 100, 40, SHEET))],
-])('%s: the frame’s colour is there', (_, [x, y], layer, ...without) => {
+])('%s: the frame’s colour is visible', (_, [x, y], layer, ...without) => {
   expect(painted([layer], 1.33, without)(x, y)).toBeGreaterThan(120)
 })
 
-test('what a frame doesn’t cut off goes on beyond the bar at its edge', () => {
+test('content that a frame doesn’t clip is visible beyond the bar at the frame’s edge', () => {
   const whole = screen({ frameMaskDisabled: true }, LIST, box(0, 70, 100, 20))
   expect(painted([whole], 1.33)(50, 110)).toBeGreaterThan(120)
 })
@@ -128,7 +131,7 @@ test('frosted glass behind a bar shows the frame’s colour, not the bar’s', (
   expect(behind!(50, 35)).toBe(alone!(50, 35))
 })
 
-test('whether glass lies behind a bar is known of rows that nobody has looked at yet', () => {
+test('searching for glass behind a bar decodes none of the list’s rows', () => {
   const row = (i: number) =>
     frame(0, 90 * i, 100, 90, { fillPaints: [GREEN] }, frame(10, 10, 50, 50, {}, box(5, 5, 20, 20)))
   const rows = Array.from({ length: 100 }, (_, i) => row(i))

@@ -11,32 +11,42 @@ import { isBackdropEffect, isShadow } from './effects.ts'
 import { cornersOf } from './outline.ts'
 import { isOpaque, isWholePicture } from './paints.ts'
 
-/** Left, top, right, bottom. */
+/** An area of a container: left, top, right and bottom. */
 type Part = readonly [number, number, number, number]
 
-/** A part of a container in which an opaque box hides all else up to the edge, where it ends as well. */
+/**
+ * An area at the edge of a container in which an opaque box, such as a header, hides everything else. The box ends at
+ * the same edge.
+ */
 export interface Rim {
+  /** The opaque box. */
   by: Layer
-  /** Where the box begins in the container. */
+  /** The position of the box in the container. */
   x: number
   y: number
   paint: Paint
-  /** In the container's space, and far beyond each edge that both share. */
+  /**
+   * The area in the container's coordinates. It extends far beyond the edges that the box shares with the container.
+   */
   part: Part
-  /** Layers right in the container that go on under the box up to such an edge. */
+  /** Children of the container that are behind the box and extend to the same edge. */
   under: Layer[]
 }
 
 const BOXES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE'])
-/** More would take longer than they are worth, and so would a look through more layers. */
+/** Maximum number of rims per container. Painting more would take longer than they are worth. */
 const MOST = 6
+/** Maximum number of layers to search for rims in a container. */
 const MOST_LAYERS = 500
 const FAR = 1e5
-/** A part ends so far within its box, whose smoothed edge shows what lies under it. */
+/** The area ends this far inside the box, because the box's smoothed edges are partly transparent. */
 const WITHIN = 1
-/** Of pictures: wide enough for a pixel that the edge passes through, also when seen from some way off. */
+/**
+ * Width of the strip along an edge that is painted with an image. It covers the pixel at the edge, even if the page is
+ * zoomed out a bit.
+ */
 const STRIP = 2
-/** Sums of layout are off by less. */
+/** Tolerance for the rounding errors of layout. */
 const HAIR = 1e-3
 const ALL: Part = [-FAR, -FAR, FAR, FAR]
 const NONE: readonly Rim[] = []
@@ -44,8 +54,10 @@ const NONE: readonly Rim[] = []
 const known = new WeakMap<Layer, { look: number; rims: readonly Rim[] }>()
 
 /**
- * Where a bar ends with its frame the edges of both are smoothed: each covers a share of the same pixels, and what lies
- * under the bar would show through as a hairline. So nothing but the bar's colour is painted there. Frontmost first.
+ * Finds the areas at a container's edges where only one opaque box may be painted, the frontmost box first.
+ *
+ * If a header ends exactly where its frame ends, the smoothed edges of both cover the same pixels only partly. The
+ * frame's colour would then be visible as a thin line around the header.
  */
 export function rimsOf(container: Layer, isAway?: Look['isAway']): readonly Rim[] {
   if (isAway?.(container) || !endsWithOne(container)) return NONE
@@ -64,7 +76,7 @@ export function rimsOf(container: Layer, isAway?: Look['isAway']): readonly Rim[
   })
 }
 
-/** Whether any layer may share an edge with the container: most hold none, and a look at the places is quick. */
+/** Whether any child has an edge in common with the container. This quick test excludes most containers. */
 function endsWithOne({ laid: { size }, children }: Layer): boolean {
   for (const { laid } of children) {
     const { m02, m12 } = laid.transform
@@ -77,11 +89,11 @@ function endsWithOne({ laid: { size }, children }: Layer): boolean {
 interface Search {
   container: Layer
   rims: Rim[]
-  /** So many layers may still be looked at: those of a large design may not have been read yet. */
+  /** How many more layers may be searched. In a large design, searching may have to decode them first. */
   left: number
 }
 
-/** Looks through a layer that begins at `x`, `y` of the container and shows within a part of it. */
+/** Searches the children of `layer`, which starts at (`x`, `y`) in the container and is visible within `room`. */
 function gather(search: Search, layer: Layer, x: number, y: number, room: Part) {
   const { container, rims } = search
   search.left -= layer.children.length
@@ -95,16 +107,16 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
     const top = y + box.y
     const right = left + box.width
     const bottom = top + box.height
-    // layers of other shapes may reach the edge too
+    // layers of any shape count here, not only boxes
     const isWithin = left > HAIR && top > HAIR && right < width - HAIR && bottom < height - HAIR
     if ((isWithin && !rims.length) || !child.get('visible')) continue
-    // it would see colours there that belong in front of it
+    // a blur or glass effect would show the colours of boxes that are in front of it, so these get no rims
     if (rims.length && looksAround(child)) rims.length = 0
     if (isWithin) continue
-    // what isn't cut off shows beyond the edge
+    // if the container doesn't clip its children, the part of this layer outside the container must be painted
     if (layer === container && clipsChildren(container))
       for (const { paint, part, under } of rims) {
-        // a picture may still be on its way
+        // an image may not have loaded yet, so the layers behind it are painted too
         if (!isOpaque(paint)) continue
         const reaches =
           (part[0] === -FAR && left <= HAIR) ||
@@ -118,7 +130,7 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
     const [l, t, r, b] = [meets(left, 0), meets(top, 0), meets(right, width), meets(bottom, height)]
     if (!(l || t || r || b)) continue
     const [tl, tr, br, bl] = bendsOf(child)
-    // beside a round corner in one of the container something else would show
+    // at a rounded corner of the box, the layers behind it are visible
     if ((l && t && tl) || (r && t && tr) || (r && b && br) || (l && b && bl)) continue
     const part: Part = [
       Math.max(room[0], l ? -FAR : left + WITHIN + Math.max(t ? tl : 0, b ? bl : 0)),
@@ -135,7 +147,7 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
   }
 }
 
-/** A part along the edges alone: to paint a whole picture twice would take long. */
+/** Divides an area into strips along the shared edges. Painting a whole image twice would take too long. */
 function stripsOf([left, top, right, bottom]: Part, width: number, height: number): Part[] {
   const strips: Part[] = []
   if (left === -FAR) strips.push([left, top, STRIP, bottom])
@@ -145,7 +157,7 @@ function stripsOf([left, top, right, bottom]: Part, width: number, height: numbe
   return strips
 }
 
-/** How far from each corner a box's sides begin to bend. */
+/** Returns how far from each corner the sides of a box begin to bend. */
 function bendsOf(box: Layer): readonly number[] {
   const smoothing = box.get('cornerSmoothing') ?? 0
   return smoothing ? cornersOf(box).map((radius) => radius * (1 + smoothing)) : cornersOf(box)
@@ -153,7 +165,7 @@ function bendsOf(box: Layer): readonly number[] {
 
 const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
 
-/** Whether something in a layer shows what lies around it, blurred or bent. */
+/** Whether a layer or its content shows what is behind it, as with a background blur or glass. */
 function looksAround(layer: Layer): boolean {
   // reading a layer without children is as fast as looking up an earlier result
   if (layer instanceof DocNode && layer.type !== 'INSTANCE' && !layer.packed && !layer.nodes.length)
@@ -165,7 +177,7 @@ function looksAround(layer: Layer): boolean {
   return looks
 }
 
-/** Reads nothing that surely has none. */
+/** Whether a layer or its content has a background blur or glass. Layers that surely have none aren't decoded. */
 function hasGlass(layer: Layer): boolean {
   const node = layer instanceof DocNode ? layer : null
   if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
@@ -180,7 +192,7 @@ function hasGlass(layer: Layer): boolean {
 
 const meets = (a: number, b: number) => Math.abs(a - b) < HAIR
 
-/** An upright box that hides what lies under it wherever something opaque fills it. */
+/** Whether a layer is a box without rotation that hides everything behind it where it has an opaque fill. */
 function hidesGround(layer: Layer): boolean {
   const { m00, m01, m10, m11 } = layer.laid.transform
   if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false

@@ -37,7 +37,7 @@ it.each<[string, Drawn]>([
     },
   ],
   ['grains in a fill', { fillPaints: [{ ...grains, density: 0.5, noiseSize: { x: 8, y: 8 } }] }],
-])('%s looks the same scaled as from nearer', (_, layer) => {
+])('%s looks the same when it is scaled and when it is zoomed', (_, layer) => {
   const engine = engineOf(kit, [{ type: 'FRAME', children: [{ x: 20, y: 20, ...layer }], w: 150, h: 150 }])
   const [frame] = engine.doc.pages[0]!.nodes
   const near = picture(engine, FACTOR)

@@ -28,7 +28,10 @@ function effectOf(preset: ShaderPreset, content: boolean): RuntimeEffect | null 
   return effect
 }
 
-/** The shader of a paint, or of an effect over the layer's own picture; null for one that isn't known. */
+/**
+ * Creates the shader of a paint, or of an effect on the layer's recorded drawing (`content`). Null if the shader is
+ * unknown.
+ */
 export function customShader(
   scratch: Scratch,
   given: Paint | Effect,

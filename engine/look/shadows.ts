@@ -19,8 +19,8 @@ import { clipOutline, fillPath } from './shape.ts'
 import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
 
 /**
- * Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture, such as a
- * photo without its background.
+ * Whether a layer casts the shadow of its outline. Filled shapes and frames that clip their content do so. Other layers
+ * cast the shadow of everything that they show, such as a photo with a transparent background.
  */
 export function castsOutline(layer: Layer): boolean {
   const type = layer.get('type')
@@ -42,28 +42,35 @@ export function castOf(layer: Layer): ShadowCast {
   }
 }
 
-/** Boxes and ellipses grown by an amount on each side; null for other shapes. */
+/** Returns a box or ellipse that is enlarged by `by` on each side. Null for other shapes. */
 function grown(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
   const { x: w, y: h } = layer.laid.size
   const out = by.map((v) => -v) as unknown as Sides
   if (shape.box) return movedBox(w, h, shape.box, out)
-  // only boxes have sides of their own
+  // an ellipse grows equally on all sides
   return shape.oval ? movedOval(w, h, out[0]) : null
 }
 
 /**
- * The module looks no further than 128 device pixels beyond a tile for what casts a shadow there, and what it recorded may
- * be shown half as near again. Up to half of that nobody sees where tiles meet.
+ * The largest blur that is drawn directly, as a standard deviation in device pixels. The drawing module only considers
+ * shapes up to 128 pixels outside a tile, and recordings may be shown 1.5 times larger. Larger blurs would have visible
+ * edges between tiles.
  */
 const MOST_SIGMA = 64 / 1.5
-/** Wider ones are drawn as small as this and stretched: nothing in them is finer. */
+/**
+ * Larger blurs are drawn scaled down to this standard deviation and then enlarged. That is invisible, as they have no
+ * fine details.
+ */
 const SMALL_SIGMA = 20
 
 /** Blur filters by their sigma. Creating one takes longer than drawing with it. */
 const blurs = new Map<number, MaskFilter>()
 const MOST_BLURS = 100
 
-/** Returns null for a sharp shadow, and for a radius that isn't finite, which the drawing library refuses. */
+/**
+ * Returns the filter for a blur with the standard deviation `s`. Null for a sharp shadow, and for an infinite radius,
+ * which the drawing library refuses.
+ */
 function blurOf(s: number): MaskFilter | null {
   if (!(s > 0.01 && Number.isFinite(s))) return null
   let blur = blurs.get(s)
@@ -89,7 +96,10 @@ function softPaint(): NativePaint {
   return soft
 }
 
-/** Draws an outline as its shadow, in the effect's colour and softness. `scale`: device pixels to one of the layer's. */
+/**
+ * Draws the outline of a shadow with the effect's colour and blur. `scale` is the number of device pixels per unit of
+ * the layer.
+ */
 function drawSoft(
   canvas: Canvas,
   effect: Effect,
@@ -115,7 +125,7 @@ function drawSoft(
     whole.setImageFilter(
       scratch.keep(module.ImageFilter.MakeMatrixTransform(module.Matrix.scaled(by, by), smooth, null)),
     )
-    // the colour is thinned out at the end, where it has all its steps
+    // the colour is drawn opaque and made transparent at the end, which gives smoother transitions
     whole.setAlphaf(a)
     whole.setBlendMode(mode)
     paint.setColorComponents(r, g, b, 1, colorSpaceOf(layer))
@@ -123,7 +133,8 @@ function drawSoft(
     const { x, y, width, height } = drawnBox(layer)
     const { x: across, y: down } = effect.offset ?? { x: 0, y: 0 }
     const [left, top] = [x - across - s, y - down - s]
-    // without these bounds all of a tile would be stretched for each shadow; at their very edge it would fade
+    // without bounds, a whole tile would be enlarged for each shadow. They are larger than the shadow, as it would fade
+    // at their edges
     const bounds = [left, top, left + width + 2 * s, top + height + 2 * s]
     canvas.saveLayer(
       whole,
@@ -136,7 +147,10 @@ function drawSoft(
   }
 }
 
-/** How much larger than the outline a drop shadow is: by the lines around it and its spread. */
+/**
+ * Returns by how much a drop shadow is larger than the outline on each side, because of strokes outside the outline and
+ * the shadow's spread.
+ */
 function growth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
   const { outer } = strokeSplit(layer)
   const weight = stroked ? layer.get('strokeWeight') * outer : 0
@@ -153,7 +167,10 @@ function growth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
 
 const isOpen = (box: RoundBox): boolean => box.x1 > box.x0 && box.y1 > box.y0
 
-/** What an outline's shadow is the blurred picture of, where it lies; for an inner one that is all around. */
+/**
+ * Returns the shape that is blurred to create a shadow, in the shadow's position. For an inner shadow, that is
+ * everything outside the outline.
+ */
 function shadowPath(effect: Effect, layer: Layer): PathData {
   const shape = outline(layer)
   const { spread = 0, offset } = effect
@@ -165,7 +182,10 @@ function shadowPath(effect: Effect, layer: Layer): PathData {
   return transformPath(path, translation(offset?.x ?? 0, offset?.y ?? 0))
 }
 
-/** An outline's shadow as an area to blur, and the one that it may show in; null where that is everywhere. */
+/**
+ * Returns the shape to blur for a shadow (`path`), and the area in which the shadow is visible (`clip`), which is null
+ * if it is visible everywhere.
+ */
 export function cutShadow(effect: Effect, layer: Layer): { path: PathData; clip: PathData | null } {
   const edge = outline(layer).fill
   const reach = Math.max(...effectReach(effect)) + 1
@@ -174,10 +194,10 @@ export function cutShadow(effect: Effect, layer: Layer): { path: PathData; clip:
   return { path: shadowPath(effect, layer), clip }
 }
 
-/** They end at the outline of a layer that lets them show through. */
+/** Whether a layer's shadows must be cut off at its outline, because they would be visible through the layer. */
 export const cutsShadows = ({ whole, covered }: ShadowCast): boolean => whole && !covered
 
-/** All that lies around an area, as far as `reach` from the layer's box. */
+/** Returns everything outside an area, up to a distance of `reach` from the layer's box. */
 function outsidePath(path: PathData, { laid }: Layer, reach: number): PathData {
   const { x: w, y: h } = laid.size
   return new Pen()
@@ -193,7 +213,10 @@ function outsidePath(path: PathData, { laid }: Layer, reach: number): PathData {
 const innerReach = ({ radius = 0, spread = 0, offset }: Effect): number =>
   radius * 2 + Math.abs(offset?.x ?? 0) + Math.abs(offset?.y ?? 0) + Math.abs(spread) + 10
 
-/** The blurred outline under a layer, cut out inside it unless it may show through. */
+/**
+ * Paints a drop shadow made from the layer's outline. The part behind the layer is left out, unless the effect is set
+ * to show it.
+ */
 export function paintOutlineShadow(
   canvas: Canvas,
   effect: Effect,
@@ -204,7 +227,7 @@ export function paintOutlineShadow(
   scale: number,
 ): void {
   canvas.save()
-  // Under an opaque fill nothing shows through anyway, and the cut would leave a light seam.
+  // An opaque fill hides the shadow anyway, and cutting it off would leave a light seam
   if (!effect.showShadowBehindNode && !opaque) clipOutline(canvas, shape, layer, true)
   canvas.translate(effect.offset?.x ?? 0, effect.offset?.y ?? 0)
   const box = grown(shape, layer, growth(effect, layer, stroked))
@@ -215,7 +238,7 @@ export function paintOutlineShadow(
   canvas.restore()
 }
 
-/** The blurred shadow that the outside throws into the shape. */
+/** Paints an inner shadow, which the shape's edges cast into the shape. */
 export function paintInnerShadow(
   canvas: Canvas,
   effect: Effect,

@@ -12,12 +12,12 @@ import { Lately } from './lately.ts'
 import type { Outline } from './outline.ts'
 import type { StrokePiece } from './stroke.ts'
 
-/** In device pixels. Thinner lines blend with the colours around them. */
+/** Lines thinner than this, in device pixels, blend with the colours around them, so their details are invisible. */
 export const HAIRLINE = 0.75
 const FLUSH: Sides = [0, 0, 0, 0]
 const isSquare = (shape: Outline): boolean => shape.box !== null && shape.round === null
 
-/** Fills an outline; boxes and ellipses by their own calls, which the graphics card draws without a path. */
+/** Fills an outline. Boxes and ellipses have drawing functions of their own, which are faster than a path. */
 export function fillOutline(
   canvas: Canvas,
   shape: Outline,
@@ -59,7 +59,7 @@ export function clipPath(canvas: Canvas, path: PathData, away = false): void {
 
 type StrokeLook = Pick<Look, 'scale' | 'isFar'>
 
-/** Paints a stroke at the scale of `look`; leaves the paint set to filling. */
+/** Paints a part of a stroke at the scale of `look`. Afterwards, `paint` is set to fill shapes again. */
 export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePaint, look: StrokeLook): void {
   if (piece.ring) {
     const { outer, inner } = piece.ring
@@ -87,14 +87,17 @@ export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePain
 const isThin = (width: number, look: StrokeLook): boolean =>
   !!look.isFar && width * look.scale * NEARER < HAIRLINE
 
-/** What is drawn for a line: the area of one that folds, else a path, with the dashes that are left to the library. */
+/**
+ * The form in which a line is drawn: as an area if it has narrow bends, otherwise as a path. `dash` contains the dashes
+ * that the drawing library has to create.
+ */
 interface DrawnLine {
   path: PathData
   isArea: boolean
   dash?: readonly number[]
 }
 
-/** Kept for each path, since most are drawn many times. */
+/** The prepared lines of each path, as most are drawn many times. */
 const drawnLines = new Lately<PathData, DrawnLine>()
 
 /**
@@ -111,8 +114,8 @@ function drawnLine(path: PathData, style: LineStyle, isThin: boolean): DrawnLine
 function makeDrawnLine(path: PathData, style: LineStyle): DrawnLine {
   const area = bentLineArea(kit(), path, style)
   const { dash, join } = style
-  // The library measures bent lines by the screen's pixels: their dashes would creep along at each zoom. And where one goes
-  // on round the first corner of a box, it forgets how that is joined.
+  // The library measures curves in screen pixels, so their dashes would move with each zoom. And if a dash continues
+  // around the first corner of a box, the library ignores the corner's join. In both cases the dashes are created here
   const isForgotten = join === 'ROUND' || join === 'BEVEL'
   const isOwn = !area && !!dash && (isForgotten || someCurve(path, () => true))
   return {

@@ -4,10 +4,16 @@ import { encodeNetwork } from '../../src/shared/look/network.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid } from './fixture.ts'
 
-/** The picture that the sheet's image paints show, for whoever has one of this size to hand in. */
+/**
+ * The hash and size of the image that the sheet's image paints show. Tests that use the sheet can provide such an
+ * image.
+ */
 export const SHEET_PICTURE = { hash: '5e'.repeat(20), width: 240, height: 160 }
 
-/** One of every shape, stroke, paint, effect, blend mode and mask, for looking at and for comparing formats. */
+/**
+ * Creates layers with an example of every shape, stroke, paint, effect, blend mode and mask. They are used to check how
+ * these look, and to compare export formats.
+ */
 export function lookSheet(): { layers: Drawn[]; blobs: Uint8Array[]; width: number; height: number } {
   const blue = [solid(0.2, 0.5, 1)],
     red = [solid(1, 0.3, 0.3)],

@@ -34,21 +34,27 @@ import { areaOf, type Outline, outline } from './outline.ts'
 import { textOutline } from './text.ts'
 import { dynamicLine } from './waves.ts'
 
-/** Icons are seen at many times their size: the line of one of 24 pixels strays by a hundredth. */
+/**
+ * Precision for the areas of strokes. Icons are shown many times enlarged, where errors of a lower precision would be
+ * visible.
+ */
 const FINE = 16
 
-/** What to paint with a layer's stroke paints: a line of some width, or an area. */
+/** A part of a layer's stroke, to be painted with its stroke paints: a line of some width, or an area. */
 export interface StrokePiece {
   readonly path: PathData
-  /** Null: the path is the area itself */
+  /** The width and style of the line. Null if `path` is the area itself. */
   readonly line: LineStyle | null
-  /** The same area as the room between two boxes, which draws much faster */
+  /** The same area as the space between two boxes, which is drawn much faster. */
   readonly ring: { outer: Float32Array; inner: Float32Array | null } | null
-  /** The same area as a line twice as wide, kept inside or outside of a shape */
+  /** The same area as a line of double width, of which only the part inside (or outside) a shape is visible. */
   readonly kept?: { line: PathData; style: LineStyle; shape: PathData; inside: boolean }
 }
 
-/** A stroke beside a free outline. On the canvas a clip cuts it; its own area takes a hundred times longer. */
+/**
+ * A stroke on one side of an outline that is neither a box nor an ellipse. On the canvas, a line of double width is
+ * clipped at the outline. Computing the area itself takes a hundred times longer.
+ */
 export class KeptStroke implements StrokePiece {
   readonly line = null
   readonly ring = null
@@ -57,7 +63,7 @@ export class KeptStroke implements StrokePiece {
 
   constructor(readonly kept: NonNullable<StrokePiece['kept']>) {}
 
-  /** The whole line, on both sides of the edge, for filling */
+  /** The area of the whole line of double width, on both sides of the outline. */
   get band(): PathData {
     const { line, style } = this.kept
     this.both ??= bandArea(kit(), line, style)
@@ -79,8 +85,8 @@ const ofOutlines = new Lately<Outline, readonly StrokePiece[]>()
 const NOTHING: readonly StrokePiece[] = []
 
 /**
- * The strokes of a layer, without asking whether any paint shows them. `under` widens an outer stroke inwards,
- * for painting it before an opaque fill.
+ * Returns the parts of a layer's stroke, whether or not any paint makes it visible. With `under`, an outer stroke also
+ * extends inwards, so that it can be painted before an opaque fill.
  */
 export function strokePieces(layer: Layer, under = false): readonly StrokePiece[] {
   if (under) {
@@ -104,7 +110,10 @@ const STROKE_FIELDS = [
   'stretchStrokeSettings',
 ] as const
 
-/** All that the strokes of a free outline are made from besides it; null for boxes and letters. */
+/**
+ * Returns all values that a stroke is created from, apart from the outline. Null for boxes and text on a path, whose
+ * strokes aren't cached by outline.
+ */
 function strokeSources(layer: Layer): unknown[] | null {
   const shape = outline(layer)
   const brush = sourceOf(layer, layer.get('strokeBrush'))
@@ -117,7 +126,7 @@ function widened(layer: Layer): readonly StrokePiece[] | null {
   const { joins, oval } = outline(layer)
   if (sideWeights(layer) || joins || layer.get('dashPattern')?.length || !(weight > 0)) return null
   const { x: w, y: h } = layer.laid.size
-  // beside a flat ellipse a line ends at another one, under its fill as well
+  // the outer edge of an ellipse's stroke is an ellipse too, so the stroke is the space between two of them
   if (oval) return [ring(movedOval(w, h, -weight), movedOval(w, h, weight))]
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
   return [line(soundLine(strokedShape(layer), style), style)]
@@ -125,7 +134,10 @@ function widened(layer: Layer): readonly StrokePiece[] | null {
 
 const soundLines = new Lately<PathData, PathData>()
 
-/** What a closed shape's stroke follows on both sides of the edge, whichever of them is kept. */
+/**
+ * Returns the path along which a closed shape is stroked. Corners that would cause a spike on the other side of the
+ * shape are changed.
+ */
 function soundLine(shape: Outline, style: LineStyle): PathData {
   const { width, miterLimit, join = 'MITER' } = style
   if (shape.box || shape.oval || !shape.filled || join !== 'MITER') return shape.line
@@ -139,7 +151,7 @@ const area = (path: PathData): StrokePiece => ({ path, line: null, ring: null })
 const line = (path: PathData, style: LineStyle): StrokePiece => ({ path, line: style, ring: null })
 const ring = (outer: RoundBox, inner: RoundBox): StrokePiece => new RingStroke(outer, inner)
 
-/** The room between two boxes; its path is made for exports and hits only. */
+/** The space between two boxes. Its path is created only for exports and hit tests. */
 class RingStroke implements StrokePiece {
   readonly line = null
   readonly ring: NonNullable<StrokePiece['ring']>
@@ -159,7 +171,7 @@ class RingStroke implements StrokePiece {
   }
 }
 
-/** The four border weights, null when the stroke is as wide all round. */
+/** Returns the stroke weights of the four sides. Null if all sides have the same weight. */
 export function sideWeights(layer: Layer): Sides | null {
   if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || !paintsItself(layer)) return null
   return [
@@ -170,7 +182,7 @@ export function sideWeights(layer: Layer): Sides | null {
   ]
 }
 
-/** How far a stroke reaches inwards and outwards of the outline, as shares of its weight. */
+/** Returns which part of a stroke is inside the outline, and which is outside. */
 export function strokeSplit(layer: Layer): { inner: number; outer: number } {
   const align = outline(layer).closed ? layer.get('strokeAlign') : 'CENTER'
   return align === 'INSIDE'
@@ -180,18 +192,20 @@ export function strokeSplit(layer: Layer): { inner: number; outer: number } {
       : { inner: 0.5, outer: 0.5 }
 }
 
-/** Brushes, wavy lines and width profiles run along the outline itself, whatever the stroke's side. */
+/**
+ * Whether a stroke has a brush, waves or a varying width. It is then centred on the outline, whatever its alignment.
+ */
 const isSpecial = (layer: Layer): boolean =>
   !!layer.get('strokeBrush') ||
   !!layer.get('dynamicStrokeSettings') ||
   !!layer.get('variableWidthPoints')?.length
 
-/** Whether the stroke lies all outside of the outline. */
+/** Whether the whole stroke is outside the outline. */
 export const liesOutside = (layer: Layer): boolean => strokeSplit(layer).outer === 1 && !isSpecial(layer)
 
 const scaled = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
 
-/** What a layer's strokes follow: a text's letters, else its outline. */
+/** Returns the shape whose edges are stroked: the characters of a text, or else the layer's outline. */
 function strokedShape(layer: Layer): Outline {
   const shape = outline(layer)
   const type = layer.get('type')
@@ -242,12 +256,15 @@ function makePieces(layer: Layer): readonly StrokePiece[] {
   const inside = shape.filled ? shape.fill : shape.line
   const wide = { ...style, width: weight * 2 }
   if (inner && shape.filled && !dash && coversAll(inside, wide.width)) return [area(inside)]
-  // tips that leave a shape are cut off with all else outside
+  // an inner stroke is clipped to the shape, and spikes outside it are clipped too
   const followed = inner ? shape.line : soundLine(shape, wide)
   return [new KeptStroke({ line: followed, style: wide, shape: inside, inside: inner > 0 })]
 }
 
-/** Points that set their own joins: the line with cut corners, and each corner's wedge laid on. */
+/**
+ * Returns the area of a stroke whose corners have different joins. The stroke is created with bevelled corners, and
+ * then each corner's own shape is added.
+ */
 function withJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number): PathData {
   const module = kit()
   const cut = { ...style, width: style.width * (inner === 0.5 ? 1 : 2), join: 'BEVEL' } as const
@@ -263,7 +280,10 @@ function withJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number
   )
 }
 
-/** Boxes and ellipses: the stroke beside the edge is the room between two of them, or a moved centre line. */
+/**
+ * Returns the stroke of a box or an ellipse on one side of its edge. It is the space between two boxes or ellipses or,
+ * for dashes, a line along the middle of the stroke. Null for other shapes.
+ */
 function alignedBox(
   shape: Outline,
   w: number,
@@ -289,7 +309,7 @@ function alignedBox(
   return ring(movedBox(w, h, shape.box, all(-weight * outer)), movedBox(w, h, shape.box, all(weight * inner)))
 }
 
-/** Dashed borders of unlike weights: each side is a line of its own. */
+/** Returns the dashed stroke of a box whose sides have different weights. Each side is a separate line. */
 function sideLines(w: number, h: number, sides: Sides, shift: number, style: LineStyle): StrokePiece[] {
   const [top, right, bottom, left] = sides
   const lines: [number, number, number, number, number][] = [
@@ -308,7 +328,7 @@ function trimmed(layer: Layer, path: PathData): PathData {
   return trim ? trimmedPath(path, trim.x ?? 0, trim.y ?? 1) : path
 }
 
-/** Whether a line of that width along a shape's edge leaves nothing of its inside. */
+/** Whether a line of this width along a shape's edge covers everything inside the shape. */
 function coversAll(path: PathData, width: number): boolean {
   const box = pathBounds(path)
   return !!box && Math.min(box.x1 - box.x0, box.y1 - box.y0) <= width
@@ -330,7 +350,7 @@ function centred(layer: Layer, shape: Outline, style: LineStyle): readonly Strok
 
 const plainCap = (cap: string) => (cap === 'ROUND' || cap === 'SQUARE' ? cap : 'NONE')
 
-/** Brushes, wavy lines and width profiles; null for the plain stroke. */
+/** Returns a stroke with a brush, waves or a varying width. Null for plain strokes. */
 function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] | null {
   const path = () => trimmed(layer, shape.line)
   if (layer.get('strokeBrush')) {
@@ -342,7 +362,7 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   const points = readWidthPoints(layer.get('variableWidthPoints'))
   if (points.length === 0 || style.dash) return null
   const contours = contoursOf(path())
-  // A profile runs from one end to the other: with branches there is no telling which.
+  // The width varies from one end of the path to the other, so a path with branches can't have it
   if (contours.length !== 1) return null
   const cap = style.cap ?? 'NONE'
   const ends = layer.get('pathTrim') ? null : shape.ends?.[0]
@@ -356,14 +376,14 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   ]
 }
 
-/** Fill and strokes together, without asking what paints them. */
+/** Returns the area that a layer's fill and strokes cover together, whatever paints they have. */
 export function inkArea(layer: Layer): PathData {
   const fill = areaOf(layer)
   if (!hasStroke(layer)) return fill
   return united(kit(), [fill, lineInk(layer)]) ?? fill
 }
 
-/** The area that all strokes of a layer cover. */
+/** Returns the area that all strokes of a layer cover. */
 export function lineInk(layer: Layer): PathData {
   const areas = strokePieces(layer).map((p) => (p.line ? lineArea(kit(), p.path, p.line, FINE) : p.path))
   if (areas.length < 2) return areas[0] ?? EMPTY_PATH

@@ -14,11 +14,11 @@ import { kit } from './kit.ts'
 import { isOpaque } from './paints.ts'
 import { fillPath } from './shape.ts'
 
-/** Letters of one style, with the paints they take. */
+/** The outlines of a text's characters in one style, with the paints of that style. */
 export interface Letters {
   readonly paints: readonly Paint[]
   readonly path: PathData
-  /** Lines under or through the letters */
+  /** Whether this contains underlines or strikethroughs instead of characters. */
   readonly decoration: boolean
 }
 
@@ -31,7 +31,10 @@ interface StylePath {
 const paths = new WeakMap<TextLayout, readonly StylePath[]>()
 const wholes = new WeakMap<TextLayout, PathData>()
 
-/** A text's letters and lines as outlines, in painting order, one entry a style; `without` leaves some letters out. */
+/**
+ * Returns a text's characters and underlines as outlines, in paint order, with one entry per style. `without`:
+ * characters to leave out.
+ */
 export function lettersOf(layer: Layer, without: readonly ColorLetters[] = []): readonly Letters[] {
   const shown = without.length ? makePaths(textLayoutOf(layer), without) : stylePaths(layer)
   return shown.map(({ style, path, decoration }) => ({
@@ -41,7 +44,7 @@ export function lettersOf(layer: Layer, without: readonly ColorLetters[] = []): 
   }))
 }
 
-/** Whether nothing shows through any of a text's letters and lines. */
+/** Whether a text's characters and underlines hide everything behind them. */
 export const lettersHideGround = (layer: Layer): boolean =>
   textStarted() && lettersOf(layer).every(({ paints }) => paints.some(isOpaque))
 
@@ -50,7 +53,7 @@ function decorationPaints(layer: Layer, style: number): readonly Paint[] {
   return own?.length ? own : stylePaints(layer, style)
 }
 
-/** How many draws a text takes for each of its paints. */
+/** Returns how many drawing operations a text needs for each of its paints. */
 export function textParts(layer: Layer): number {
   if (!textStarted()) return 1
   const { runs, decorations } = textLayoutOf(layer)
@@ -58,8 +61,8 @@ export function textParts(layer: Layer): number {
 }
 
 /**
- * Paints a text's letters as glyphs, which the drawing module keeps at the sizes shown; lines under and through
- * them are painted as shapes. `withPaints` sets the paints of a style up, one after another.
+ * Paints a text. Characters are drawn as glyphs, which the drawing module caches in the sizes that are shown.
+ * Underlines and strikethroughs are drawn as shapes. `withPaints` runs a function with each of a style's paints.
  */
 export function drawLetters(
   canvas: Canvas,
@@ -75,7 +78,10 @@ export function drawLetters(
 
 const parted = new WeakMap<TextLayout, Map<string, readonly GlyphRun[]>>()
 
-/** The letters of a part of a text; what is drawn beside them goes with the part next to it. */
+/**
+ * Returns the glyphs of one animated part of a text, such as a word. Glyphs that aren't characters of the text, such as
+ * list markers, belong to the part that follows them.
+ */
 function runsOf(
   layout: TextLayout,
   { from, to }: Pick<ElementPose, 'from' | 'to'>,
@@ -100,7 +106,10 @@ function runsOf(
   return runs
 }
 
-/** The same for one part of the text, where it rests; lines under it end at its box. */
+/**
+ * Paints one animated part of a text, such as a word, in its position without animation. Underlines are clipped to the
+ * part's box.
+ */
 export function drawElement(
   canvas: Canvas,
   layer: Layer,
@@ -120,7 +129,7 @@ export function drawElement(
   canvas.restore()
 }
 
-/** The letters of one part of the text as outlines, where it rests. */
+/** Returns the characters of one animated part of a text as outlines, in their position without animation. */
 export function elementLetters(
   layer: Layer,
   element: Pick<ElementPose, 'from' | 'to'>,
@@ -163,10 +172,13 @@ export function drawRuns(
 }
 
 const RUNS_AT_ONCE = 16
-/** Wider than any line. */
+/** A distance that is longer than any line of text. */
 const FAR = 1e7
 
-/** Of a long text most lines lie outside what is being painted. */
+/**
+ * Returns the parts of a text that may be visible on the canvas. Most lines of a long text are outside the painted
+ * area.
+ */
 function runsInSight(canvas: Canvas, { runs, lines }: TextLayout): readonly GlyphRun[] {
   if (runs.length <= RUNS_AT_ONCE || lines.length < 2) return runs
   const shown: GlyphRun[] = []
@@ -175,7 +187,7 @@ function runsInSight(canvas: Canvas, { runs, lines }: TextLayout): readonly Glyp
     let top = Infinity
     let bottom = -Infinity
     for (let i = from; i < to; i++) {
-      // marks and swashes reach beyond their line, but not by so much
+      // accents and flourishes extend beyond their line, but never this far
       const { line, size } = runs[i]
       top = Math.min(top, lines[line].baseline - 3 * size)
       bottom = Math.max(bottom, lines[line].baseline + 3 * size)
@@ -185,7 +197,7 @@ function runsInSight(canvas: Canvas, { runs, lines }: TextLayout): readonly Glyp
   return shown
 }
 
-/** Letters that each stand at an angle of their own. */
+/** Returns glyphs that each have their own rotation, as in text on a path. */
 function turned(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
   const places = new Float32Array(run.ids.length * 4)
   rotations.forEach((turn, i) => {
@@ -194,7 +206,9 @@ function turned(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
   return kit().TextBlob.MakeFromRSXformGlyphs(run.ids, places, font)
 }
 
-/** All letters as one area without overlaps: for strokes, masks, joined shapes and outlined exports. */
+/**
+ * Returns all characters of a text as one area without overlaps, for strokes, masks, boolean operations and exports.
+ */
 export function textOutline(layer: Layer): PathData {
   if (!textStarted()) return EMPTY_PATH
   const layout = textLayoutOf(layer)
@@ -206,7 +220,7 @@ export function textOutline(layer: Layer): PathData {
   return whole
 }
 
-/** The paints of a character style: its own fills, else the layer's. */
+/** Returns the fills of a character style: its own, or else those of the layer. */
 export const stylePaints = (layer: Layer, style: number): readonly Paint[] =>
   styleField(layer, style, 'fillPaints') ?? layer.get('fillPaints')
 
@@ -258,7 +272,7 @@ function makePaths(layout: TextLayout, without: readonly ColorLetters[] = []): S
   ]
 }
 
-/** Lines that follow a path with their text. */
+/** Bends underlines along the path that their text follows. */
 function bentPath(path: PathData, bent: NonNullable<TextLayout['bent']>): PathData {
   const pen = new Pen()
   let last: [number, number] = [0, 0]
@@ -267,7 +281,7 @@ function bentPath(path: PathData, bent: NonNullable<TextLayout['bent']>): PathDa
   return pen.path()
 }
 
-/** A run's letters as outlines. */
+/** Returns the outlines of a text run's characters. */
 export function runPath(run: GlyphRun): PathData {
   const pen = new Pen()
   addRun(pen, run)

@@ -3,8 +3,8 @@ import type { Fields, Layer } from '../layer.ts'
 let revision = 0
 
 /**
- * The same layer with some values changed, for painting a part of it: one fill, its effects alone, a glance at
- * other settings. It is a layer of its own to every cache.
+ * Returns a layer with some values changed, to paint only a part of the original, for example a single fill or only its
+ * effects. Caches treat it as a separate layer.
  */
 export function variant(layer: Layer, fields: Partial<Fields>, children = layer.children): Layer {
   const rev = --revision

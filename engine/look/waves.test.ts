@@ -15,7 +15,7 @@ const corner = new Pen().move(0, 0).line(130, 10).line(20, 90).path()
 test.each([
   ['an ellipse', ellipsePath(200, 90)],
   ['an open path with a corner', corner],
-])('%s stays as it is without waves, and a low wave keeps to it', (_, path) => {
+])('%s is unchanged without waves, and low waves stay close to it', (_, path) => {
   const still = dynamicLine(path, DYNAMIC_NEUTRAL)
   expect(lengthOf(still)).toBeCloseTo(lengthOf(path), 1)
   const [a, b, waved] = [path, still, dynamicLine(path, { wiggle: 2 })].map((each) => pathBounds(each)!)

@@ -5,7 +5,10 @@ import { partOf, ruler } from '../geom/measure.ts'
 import type { Point } from '../geom/smooth.ts'
 import { steadyRandom } from './random.ts'
 
-/** The line with waves to either side; without any it is the line itself. */
+/**
+ * Returns a path with random waves to both sides of the original. If the waves have no height, the result has the
+ * original shape.
+ */
 export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): PathData {
   const { frequency, wiggle, smoothen } = { ...DYNAMIC_DEFAULTS, ...settings }
   const pen = new Pen()
@@ -32,13 +35,13 @@ export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): P
   return pen.path()
 }
 
-/** A curve and how far it lies aside: at its ends and, between them, at its handles. */
+/** A curve of the path, and how far it is moved sideways at its start, its two handles and its end. */
 interface Shifted {
   curve: Curve
   by: readonly number[]
 }
 
-/** The lengths of a curve's two handles, as shares of its own length. */
+/** Returns the lengths of a curve's two handles, relative to the length of the curve. */
 function handles(curve: Curve): [first: number, second: number] {
   const { x0, y0, x1, y1, x2, y2, x3, y3, straight } = curve
   const length = curveLength(curve)
@@ -47,8 +50,9 @@ function handles(curve: Curve): [first: number, second: number] {
 }
 
 /**
- * From 0 to 1 on a straight way or, with `ease` 1, on a smooth one: the part between two shares as a cubic's four
- * values. A handle moves aside as far as it is long: one without length would turn the line's end sideways.
+ * Returns the part of a wave between two positions as the four values of a cubic curve. The wave rises from 0 to 1, in
+ * a straight line or, if `ease` is 1, smoothly. Short handles are moved sideways by less; otherwise they would change
+ * the direction at the line's end.
  */
 function wavePart(from: number, to: number, ease: number, [first, second]: [number, number]): number[] {
   const at = (f: number) => f + ease * (f * f * (3 - 2 * f) - f)
@@ -57,7 +61,10 @@ function wavePart(from: number, to: number, ease: number, [first, second]: [numb
 }
 
 function drawShifted(pen: Pen, pieces: readonly Shifted[], closed: boolean): void {
-  /** Where two pieces meet in a corner both move the same way. */
+  /**
+   * Returns the direction at the point where two curves meet. At a corner, it is half-way between the directions of
+   * both, so that they are moved sideways in the same way and stay connected.
+   */
   const between = (before: Shifted | undefined, after: Shifted | undefined): Point => {
     const [ax, ay] = before ? directionAt(before.curve, 1) : [0, 0]
     const [bx, by] = after ? directionAt(after.curve, 0) : [0, 0]

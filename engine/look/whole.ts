@@ -3,8 +3,8 @@ import { hooks, type Look } from '../hooks.ts'
 import { nativeMatrix } from './paints.ts'
 
 /**
- * The same look without its bounds: children outside the region that is being painted are painted too. Blurs,
- * shadows, repeats and patterns bring into view what lies beside it.
+ * Returns the same paint settings without culling. Blurs, shadows, repeats and patterns can bring content from outside
+ * the painted region into it.
  */
 export function wholeLook(look: Look): Look {
   if (look.whole) return look.whole
