@@ -56,15 +56,15 @@ export const instances: {
 } = { inside: () => null, placed() {}, remeasure() {} }
 
 /**
- * A layer while the tree that contains it is laid out. Width and height are in the layer's own coordinates, `y` is in
- * its parent's.
+ * The state of a layer while the layers around it are laid out. Width and height are in the layer's own coordinates,
+ * `y` is in its parent's.
  */
 export class Cell {
   readonly layer: Layer
   readonly inputs: Inputs
   readonly kind: Kind
   readonly record: Vector
-  /** The recorded transform at first, and the final one once layout has positioned the layer. */
+  /** The stored transform at first. Layout replaces it by the final one. */
   transform: Matrix
   /**
    * Whether the layer is rotated or skewed. Its parent then positions it by its bounding box, which is known only when
@@ -152,8 +152,8 @@ export class Cell {
   }
 
   /**
-   * Whether the layer is nested so deeply that its children are laid out later, in a run of their own. Until then it
-   * counts with its recorded size.
+   * Whether the layer is nested so deeply that its children are laid out later, in a separate run. Until then it counts
+   * with its stored size.
    */
   get isCut(): boolean {
     return this.depth === MOST_NESTED && !this.inside && this.layer.children.length > 0
@@ -239,7 +239,8 @@ export class Cell {
     const [across, own, other] =
       axis === 'x' ? (['y', 'WIDTH', 'HEIGHT'] as const) : (['x', 'HEIGHT', 'WIDTH'] as const)
     if (length === record[across] || !(record[across] > 0) || this.isBound(own)) return record[axis]
-    // here the other side has another length than its variable says, so the proportions are those of the stored size
+    // a variable sets the other side, but its value has been overruled. So the proportions come from the stored size
+    // instead
     const size = (!fitted && this.isBound(other) && layer.node.rec.size) || record
     return (size[axis] * length) / size[across]
   }

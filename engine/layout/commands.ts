@@ -115,8 +115,8 @@ function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: 
 }
 
 /**
- * For layers from several lines of a wrapping row: returns the layout fields and the order with which their new frame
- * keeps these lines. Returns null for other layers.
+ * Returns the layout fields and the order for a new frame around layers from several lines of a wrapping row, so that
+ * the frame keeps these lines. Returns null for other layers.
  */
 function linesAround(nodes: readonly DocNode[]) {
   const { parent } = nodes[0]!
@@ -181,8 +181,8 @@ const covers = (node: DocNode, frame: DocNode) =>
   node.laid.size.x >= frame.laid.size.x - 1 && node.laid.size.y >= frame.laid.size.y - 1
 
 /**
- * Divides layers into lines. Layers that overlap vertically are in the same line; if `down` is false, those that
- * overlap horizontally.
+ * Divides layers into lines. Layers are in the same line if their vertical ranges overlap or, if `down` is false, their
+ * horizontal ranges.
  */
 function overlapping(nodes: readonly DocNode[], down: boolean): DocNode[][] {
   const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
@@ -206,7 +206,7 @@ function* withLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
   }
 }
 
-/** Returns the layers for which `fits` is true. If there are none, refuses the running command. */
+/** Returns the layers for which `fits` is true. If there are none, the running command ends with an error. */
 function needFrames(
   nodes: Iterable<DocNode>,
   it: EngineInstance,

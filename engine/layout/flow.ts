@@ -26,8 +26,8 @@ export function shareRoom(free: number, fillers: readonly Filler[]): number[] {
     let over = 0
     for (let i = 0; i < fillers.length; i++)
       if (sizes[i] < 0) over += limited(unit * fillers[i].grow, fillers[i]) - unit * fillers[i].grow
-    // As in CSS flexbox: if the limits add more length than they remove, layers at their minimum are final, otherwise
-    // those at their maximum. The others share the remaining space in the next round
+    // Layers that would exceed a limit get exactly that limit, and the others share the rest in the next round. As in
+    // CSS flexbox, each round applies either minimums or maximums, whichever change the total more
     let frozen = 0
     for (let i = 0; i < fillers.length; i++) {
       if (sizes[i] >= 0) continue

@@ -169,8 +169,8 @@ export class GridCells {
 }
 
 /**
- * Returns the length that the tracks have to share. Null if this length results from the tracks themselves, as
- * fractions of it could differ from what their content needs.
+ * Returns the length that the tracks have to share. Null if that length was computed from the tracks themselves.
+ * Dividing it into fractions again could make some of them too small for their content.
  */
 const definite = (inner: number, hugged: number) => (Math.abs(inner - hugged) < 0.001 ? null : inner)
 

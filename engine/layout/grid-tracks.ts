@@ -84,7 +84,7 @@ export function selectTracks(it: EngineInstance, chosen: TrackSelection, edit = 
   it.redraw()
 }
 
-// ---------------------------------------------------------------- writing tracks
+// ---------------------------------------------------------------- changing columns and rows
 
 /**
  * Returns the fields of a grid or its child in the form that pages use, which the shared functions for tracks expect.
@@ -154,7 +154,7 @@ export function storeUsedRows(doc: Doc, frame: DocNode) {
     doc.assign(frame, nodeToKiwi(setTrackCount(record, 'rows', needed, sessionOf(frame.key)).frame))
 }
 
-// ---------------------------------------------------------------- pills on the canvas
+// ---------------------------------------------------------------- size labels next to the grid
 
 const PILL = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
 
@@ -306,7 +306,10 @@ function drawPill(pen: ChromePen, box: Box, label: string, axis: TrackSelection[
   pen.canvas.restore()
 }
 
-/** A drag that moves a grid's column or row to another position, or moves its edge to resize it. */
+/**
+ * A drag on one of the labels next to a grid. It moves the column or row to another position or, if it starts at the
+ * label's edge, resizes it.
+ */
 class TrackDrag extends HandleDrag {
   private to: number
   private readonly pills: readonly Box[]

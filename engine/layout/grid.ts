@@ -32,8 +32,8 @@ export function trackLengths(
   const held = new Set<number>()
   for (const { start, span, fills } of needs)
     if (!fills) for (let i = start; i < start + span; i++) held.add(i)
-  // tracks that contain only items that fill them share the remaining space. If there is none to share, they keep the
-  // size of these items
+  // Columns or rows whose items all fill their cells share the remaining space. If there is none to share, they keep
+  // the size of these items
   const shares = inner !== null && !types.includes('FLEX')
   const asks = ({ start, span, fills }: Need) => {
     if (!fills) return true

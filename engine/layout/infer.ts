@@ -25,7 +25,7 @@ export const DEFAULT_SPACE = 10
 /** Edges that are at most this far apart count as equal. */
 const NEAR = 1
 
-/** Paddings may differ by this much and still count as equal, as small ones are hard to compare. */
+/** Two paddings count as equal if they differ by at most this much. Large ones may differ by more. */
 const ODD = 12
 
 export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
@@ -157,10 +157,7 @@ const covers = (box: Box, size: { x: number; y: number }) =>
   Math.abs(box.width - size.x) <= NEAR &&
   Math.abs(box.height - size.y) <= NEAR
 
-/**
- * Returns the number of groups into which boxes can be divided by straight lines across an axis without cutting any
- * box.
- */
+/** Returns how many rows or columns boxes form along an axis. Boxes that overlap on the axis count as one. */
 export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
   let [bands, end] = [0, Number.NEGATIVE_INFINITY]
   for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
@@ -172,7 +169,8 @@ export function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'wid
 
 /**
  * Returns the direction in which boxes are arranged. That is the only axis on which no boxes overlap, or else the only
- * one on which they can be divided into groups. If neither is clear, it is the axis on which they are further apart.
+ * one on which they form more than one row or column. If neither is clear, it is the axis on which they are further
+ * apart.
  */
 export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (boxes.length < 2) return 'HORIZONTAL'

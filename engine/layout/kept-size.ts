@@ -95,8 +95,8 @@ interface Shown {
 }
 
 /**
- * For each open write, the instances whose size it may change, with the size that they had before. Null if the write
- * itself sets their size. `fresh` contains those that must be checked before the next layout.
+ * For each write in progress, the instances whose size it may change, with the size that they had before. Null if the
+ * write itself sets their size. `fresh` contains those that must be checked before the next layout.
  */
 const shownIn = new WeakMap<object, { all: Map<DocNode, Shown | null>; fresh: Set<DocNode> }>()
 
@@ -174,7 +174,7 @@ function keepSize(doc: Doc, node: DocNode, shown: Shown) {
   doc.touch(node, FieldGroup.GEOMETRY)
   const now = { x: rulerOf(node, 'x'), y: rulerOf(node, 'y') }
   const tied = AXES.filter((axis) => now[axis] === 'EDGES' && by[axis] !== 'EDGES')
-  // the size follows the parent's edges from now on, starting from the recorded size, which must be the visible one
+  // the size follows the parent's edges from now on, starting from the stored size, which must be the visible one
   if (tied.length) {
     const recorded = { ...(node.rec.size ?? size) }
     for (const axis of tied) recorded[axis] = size[axis]

@@ -27,7 +27,7 @@ const JOINS = FieldGroup.DETAILS | FieldGroup.LAYOUT
  */
 export interface DerivedLayer extends Layer {
   takeLaid(laid: Layer['laid']): void
-  /** The size of this layer to which its children's recorded positions refer. */
+  /** The size of this layer for which the positions of its children are stored. */
   readonly space: Vector
 }
 
@@ -132,9 +132,9 @@ function isStill(node: DocNode): boolean {
 function onlyMoved(doc: Doc, node: DocNode): boolean {
   const last = node.laidIn
   const { size } = node.laid
-  // undo restores the recorded size, which may differ from the size that layout had computed
+  // undo restores the stored size, which may differ from the size that layout had computed
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
-  // a variable may rotate the layer, so its computed position can differ from the recorded one
+  // a variable may rotate the layer, so its computed position can differ from the stored one
   if ((node.get('transform') ?? IDENTITY) !== node.laid.transform) return false
   if (kindOf(node) === 'GROUP') return false
   const { parent } = node

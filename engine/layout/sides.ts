@@ -97,8 +97,9 @@ export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
 })
 
 /**
- * Returns the minimum length of a side. If the proportions are locked, the side stays long enough to keep the other one
- * above `LEAST`, because the layer would lose its proportions there. A minimum of the other side breaks them anyway.
+ * Returns the minimum length of a side. If a layer's proportions are locked, its longer side stops shrinking when the
+ * shorter one reaches `LEAST`, so that the proportions are kept. This doesn't apply if the other side has a minimum
+ * size, as that breaks the proportions anyway.
  */
 export function leastOf(cell: Cell, axis: 'x' | 'y'): number {
   const { x, y } = cell.fitted ?? cell.record
@@ -113,8 +114,8 @@ export const hugsContent = (cell: Cell) => cell.kind === 'GROUP' || cell.hugsWid
 export const justifyOf = ({ inputs }: Cell) => inputs.stackPrimaryAlignItems ?? 'MIN'
 
 /**
- * Returns the gap between a container's children. If free space is distributed between them, the gap is what remains,
- * so it counts as 0 when the container's size is computed.
+ * Returns the gap between a container's children. It is 0 if free space is distributed between them, as the gaps are
+ * then whatever space remains.
  */
 export function gapOf(cell: Cell): number {
   return isSpread(justifyOf(cell)) ? 0 : (cell.inputs.stackSpacing ?? 0)

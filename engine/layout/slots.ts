@@ -120,8 +120,8 @@ function gridSlot(container: Layer, point: Vector, refs: readonly Layer[]): Drop
   const shown = { ...box, x: box.x + left, y: box.y + top }
   if (!container.get('gridReflowEnabled'))
     return { index: others.length, box: shown, fields: anchorsAt(container)(column, row) }
-  // The layer is inserted before the first child at or after this cell. Dragged layers that leave a cell before it let
-  // the others move up, so the index increases by one for each of them
+  // The layer is inserted before the first child at or after this cell. If dragged layers leave earlier cells, the
+  // children after them move forward by one cell each. `gone` makes up for that
   let gone = 0
   const next = cell.flow.find((kid) => {
     const place = grid.placeOf(kid)

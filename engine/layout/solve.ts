@@ -30,23 +30,30 @@ import {
 } from './sides.ts'
 
 export interface Environment {
-  /** Measures a text that is broken into lines of this width. Returns null if the text keeps its recorded box. */
+  /** Measures a text that is broken into lines of this width. Returns null if the text keeps its stored box. */
   text(layer: Layer, width: number): { width: number; height: number; baseline: number } | null
-  /** Whether the open write sets a text's position itself. The text then stays there, although its box may change. */
+  /**
+   * Whether the write in progress sets a text's position itself. The text then stays there, although its box may
+   * change.
+   */
   isPut(text: Layer): boolean
-  /** Returns the size of a container to which the recorded positions of its children refer. */
+  /**
+   * Returns the size of a container for which the positions of its children are stored. If it differs from the present
+   * size, the children's constraints are applied.
+   */
   space(container: Layer): Vector
   /** Receives the computed size and position of a layer. */
   place(layer: Layer, size: Vector, transform: Matrix): void
-  /** Receives the distance between a group's recorded origin and the top left corner of its content. */
+  /** Receives the distance between a group's stored origin and the top left corner of its content. */
   fit(group: Layer, x: number, y: number): void
 }
 
 const NO_SHARES: readonly number[] = []
 
 /**
- * A container whose children follow its edges. `was` is the size to which their positions refer, `is` the present one.
- * `matrix` converts the coordinates of a group in the container to those of the container.
+ * A container that has changed its size, so that the constraints of its children must be applied. `was` is the size for
+ * which their positions are stored, `is` the present one. `matrix` converts the coordinates of a group in the container
+ * to those of the container.
  */
 interface Frame {
   was: Vector
@@ -155,8 +162,8 @@ export class Solver {
   }
 
   /**
-   * Returns what a container's children need to know to follow its edges. Null if they don't have to: on a page, in a
-   * section, or if the container still has the size to which their positions refer.
+   * Returns what is needed to apply the constraints of a container's children. Null if nothing changes: on a page, in a
+   * section, or if the container still has the size for which their positions are stored.
    */
   private frameOf(container: Layer, is: Vector): Frame | null {
     const type = container.get('type')
@@ -237,8 +244,8 @@ export class Solver {
   }
 
   /**
-   * Returns the height of a row that hugs its content, if the widths of some children follow from it. Returns null if those
-   * children can keep their recorded widths.
+   * Returns the height of a row that fits its content, if the widths of some children follow from that height. Returns
+   * null if these children can keep their stored widths.
    */
   private huggedHeight(cell: Cell, width: number | null): number | null {
     const standing = this.standingHeight(cell.flow)
@@ -247,7 +254,7 @@ export class Solver {
     // container
     if (cell.isTrial || (cell.depth > 0 && fillsAxis(cell, 'y'))) return null
     // A wider photo leaves less width for text that fills the row. The text then gets higher and the photo still wider,
-    // until no width is left for the text. So the photo keeps its recorded width
+    // until no width is left for the text. So the photo keeps its stored width
     if (cell.flow.some(fillsAlong)) return null
     // An instance's record contains its component's width, so the next layout would undo the width that is found here
     if (hasFollowingInstance(cell)) return null
@@ -269,10 +276,7 @@ export class Solver {
     return Math.abs(change) < 0.01 ? height : null
   }
 
-  /**
-   * Returns the height of a row if the children that determine it have known heights before the widths are divided.
-   * Null if the height also depends on other children.
-   */
+  /** Returns the height of a row if it can be computed before the widths of its children, otherwise null. */
   private standingHeight(flow: readonly Cell[]): number | null {
     let most = 0
     for (const kid of decisive(flow, 'y')) {
@@ -306,7 +310,7 @@ export class Solver {
       if (!waitsForHeight(kid)) continue
       kid.setTall(heights[i])
       if (kid.kind !== 'GROUP') continue
-      // a group's natural width is that of its content, which may have changed since the group was recorded
+      // a group's natural width is that of its content, which may have changed since the width was stored
       this.settleFree(kid, null)
       this.setWidth(kid, this.widthBy(kid, heights[i]))
     }
@@ -321,7 +325,7 @@ export class Solver {
     const { flow, record } = cell
     const stretched = flow.filter((kid) => stretches(kid) && !fillsAlong(kid))
     if (!stretched.length) return 0
-    // trials within trials would take too long, so they use the recorded heights
+    // trials within trials would take too long, so they use the stored heights
     if (cell.isTrial)
       return stretched.reduce((sum, kid) => sum + kid.record.y + kid.outer[1] + kid.outer[3], 0)
     const { left, right } = cell.padding
@@ -337,7 +341,7 @@ export class Solver {
       )
       return cell.limit('x', left + right + Math.max(least, ...rooms))
     })
-    // text that gets higher the narrower the column is may leave no width at all; its height is ignored then
+    // if a high text leaves no width for the column, the text's height is ignored
     return width - left - right > LEAST + 0.001 ? usedAt(width) : 0
   }
 
@@ -446,8 +450,8 @@ export class Solver {
     if (hugs(cell)) {
       const naturals = fillers.map((kid) => (axis === 'x' ? this.widthOf(kid) : this.heightOf(kid)))
       if (keepsNatural(free, naturals)) return naturals
-      // a child that fits its content gets at least the length of that, or the next layout would count the difference
-      // again and the container would grow
+      // A child that fits its content gets at least the length that its content needs. Otherwise the next layout would
+      // add the missing length, and the container would grow each time
       const isWider = naturals.reduce((sum, side) => sum + side, 0) < free
       for (const [i, kid] of fillers.entries())
         if (isWider && hugs(kid)) limits[i].min = Math.max(limits[i].min, naturals[i])
@@ -708,7 +712,7 @@ export class Solver {
       x += (across.length - box.width) / 2
       y += (down.length - box.height) / 2
     }
-    // a text that fits its characters is positioned with its recorded size here; `keepSide` makes up for the difference
+    // a text that fits its characters is positioned with its stored size here; `keepSide` makes up for the difference
     // later
     const isText = cell.kind === 'TEXT'
     const [wide, high] = [isText && cell.hugsWidth, isText && cell.hugsHeight]

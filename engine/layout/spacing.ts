@@ -90,8 +90,8 @@ function between(
   const length = along === 'x' ? 'width' : 'height'
   return boxes.slice(1).map((box, i) => {
     const start = boxes[i][along] + boxes[i][length]
-    // All gaps grow at once, so the item after this gap moves by `behind` for each unit. If that item wouldn't move to
-    // the end, the one before the gap follows the pointer instead
+    // All gaps grow together, and the item after this one moves by `behind` per unit. If it doesn't move towards the
+    // end, the item before the gap follows the pointer instead
     const behind = i + 1 - share * (boxes.length - 1)
     const pace = behind > 0 ? behind : behind - 1
     return { kind, box: { ...band, [along]: start, [length]: box[along] - start }, along, pace }

@@ -37,9 +37,9 @@ type Standing = Pick<
 >
 
 /**
- * Returns the fields that position layers in their parent: the alignment or grid cell in its auto layout, or absolute
- * positioning, and the constraints. A layer that replaces these layers gets the fields too. If several layers differ,
- * those of the front one are used; but if auto layout positions any of them, it positions the new layer as well.
+ * Returns the fields that determine where layers are in their parent: their position in its auto layout, or absolute
+ * positioning, and their constraints. A layer that replaces them gets these fields. If several layers differ, those of
+ * the front one are used; but if auto layout positions any of them, it positions the new layer too.
  */
 export function standingOf(layers: readonly DocNode[]): Standing {
   const front = layers.at(-1)!

@@ -20,8 +20,8 @@ import { isPlacedByFlow } from './standing.ts'
 import { isPut, isRetyped, notePut, noteRetyped } from './texts.ts'
 
 /**
- * For each open write, the containers that it has resized, each with the size to which the recorded positions of its
- * children refer.
+ * For each write in progress, the containers that it has resized, each with the size for which the positions of its
+ * children are stored.
  *
  * Resizing a container doesn't rewrite its children at once. Their positions are still computed from the old size,
  * until `fold` stores the present ones. So a drag always starts from the original positions, and a container that was
@@ -40,7 +40,7 @@ export const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
   return trace ? spaces.get(trace) : undefined
 }
 
-/** Returns the size of a container to which the recorded positions of its children refer. */
+/** Returns the size of a container for which the positions of its children are stored. */
 export function spaceOf(doc: Doc, container: Layer): Vector {
   return (
     (container as Partial<DocNode>).posed?.space ??
@@ -51,9 +51,9 @@ export function spaceOf(doc: Doc, container: Layer): Vector {
 }
 
 /**
- * Returns the size that a container had when its children were recorded. It can differ from the size that `get`
- * returns: the content of an instance's slot gets the slot's size there, and a variable may set a size that auto layout
- * or a limit overrules.
+ * Returns the size for which the positions of a container's children are stored, unless the write in progress has
+ * resized the container. It can differ from the size that `get` returns: the content of an instance's slot gets the
+ * slot's size there, and a variable may set a size that auto layout or a limit overrules.
  */
 function recordedSize(layer: Layer): Vector {
   const shown = layer.get('size')
@@ -82,8 +82,8 @@ export const isSizeBound = ({ rec, type, nodes }: DocNode): boolean =>
   )
 
 /**
- * Runs before a variable gives a container another size, or before its present size gets another effect. Remembers the
- * visible size, as the children follow the container's edges from there.
+ * Runs before a change that may resize a container whose size follows a variable. Remembers the visible size, so that
+ * the children's constraints are applied from there.
  */
 export function openSpace(doc: Doc, node: DocNode) {
   const { trace } = doc
@@ -93,8 +93,8 @@ export function openSpace(doc: Doc, node: DocNode) {
 }
 
 /**
- * Runs for pasted layers whose size follows a variable. The recorded positions of their children refer to the recorded
- * size, whatever value the variable has here.
+ * Runs for pasted layers whose size follows a variable. The positions of their children are stored for the copied size,
+ * whatever value the variable has here.
  */
 export function openCopied(doc: Doc, node: DocNode) {
   const { size } = node.rec
@@ -156,7 +156,7 @@ const endsGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
   !isSizedByContent({ type: node.type, resizeToFit: node.resizeToFit, ...fields })
 
 /**
- * Moves the recorded origin of a group to the top left corner of its content, without moving any layer on the page.
+ * Moves the stored origin of a group to the top left corner of its content, without moving any layer on the page.
  * Needed before the group becomes a frame or is scaled, as the children's positions are relative to that origin.
  */
 export function storeCorner(doc: Doc, group: DocNode) {
@@ -185,7 +185,7 @@ export function noteInside(doc: Doc, container: DocNode, fields: Partial<NodeCha
 function storeAllStanding(doc: Doc, container: DocNode) {
   fold(doc, container)
   for (const child of container.nodes) storeStanding(doc, child, true)
-  // the positions that are stored now refer to the container's present size
+  // the positions that are stored now belong to the container's present size
   openSpaces(doc)?.delete(container)
   const [was, { size }] = [recordedSize(container), container.laid]
   if (far(was.x, size.x) || far(was.y, size.y)) doc.assign(container, { size: round(size) })
@@ -232,7 +232,7 @@ function storeBox(doc: Doc, node: DocNode) {
   const was = node.get('size')
   const place = doc.recorded(transform, node)
   if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), place)) return
-  // The recorded positions of this layer's children refer to its old size
+  // The positions of this layer's children are stored for its old size
   if (node.nodes.length && kindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = spacesIn(doc.trace!)
     if (!open.has(node)) open.set(node, recordedSize(node))
@@ -301,7 +301,7 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
   if (resized) for (const container of resized.keys()) if (container.page) open(container)
   for (let container = queue.pop(); container; container = queue.pop()) {
     if (inputsOf(container).stackMode === 'GRID') storeRows(doc, container)
-    // a size that follows a variable needn't be stored by itself, but the children's new positions refer to it
+    // a size that follows a variable is stored only if the children's positions have changed with it
     const laidAnew =
       (differs(container) && !isOnlyMeasured(container)) ||
       (isRecordOld(container) &&

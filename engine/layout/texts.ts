@@ -7,7 +7,7 @@ import { isComposed, settingOf, textStarted } from '../text/texts.ts'
 import { instances } from './cell.ts'
 import type { Environment } from './solve.ts'
 
-/** For each open write, the texts whose characters, font or size it has changed. */
+/** For each write in progress, the texts whose characters, font or size it has changed. */
 const retyped = new WeakMap<object, Set<DocNode>>()
 
 export function noteRetyped(node: DocNode) {
@@ -17,7 +17,7 @@ export function noteRetyped(node: DocNode) {
 
 export const isRetyped = (node: DocNode) => !!node.doc.trace && !!retyped.get(node.doc.trace)?.has(node)
 
-/** For each open write, the texts whose position or size it has set. */
+/** For each write in progress, the texts whose position or size it has set. */
 const put = new WeakMap<object, Set<DocNode>>()
 
 export function notePut(node: DocNode) {
@@ -46,7 +46,7 @@ export function remeasureInstances(doc: Doc) {
   if (texts.length) instances.remeasure(doc, texts)
 }
 
-/** Measures the lines of a text for layout. Returns null if the text keeps its recorded box. */
+/** Measures the lines of a text for layout. Returns null if the text keeps its stored box. */
 export const measureText: Environment['text'] = (layer, width) => {
   if (!textStarted()) return null
   const setting = settingOf(layer)
@@ -66,7 +66,7 @@ export const measureText: Environment['text'] = (layer, width) => {
 }
 
 /**
- * Whether the recorded box was measured for other characters or another font. Then measuring the text with a fallback
+ * Whether the stored box was measured for other characters or another font. Then measuring the text with a fallback
  * font gives a better result. Once a write has stored that result, all editors without the font use it.
  */
 function outgrowsRecord(layer: Layer, setting: Setting): boolean {

@@ -18,7 +18,7 @@ interface Edges {
   y1: number
 }
 
-/** Returns how far an effect extends beyond what it is applied to, on the left, top, right and bottom. */
+/** Returns how far outside a layer an effect can paint, on the left, top, right and bottom. */
 export function effectReach(e: Effect): [number, number, number, number] {
   if (e.visible === false) return [0, 0, 0, 0]
   const blur = (e.radius ?? 0) * 1.5

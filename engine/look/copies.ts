@@ -5,7 +5,7 @@ import { roomFor } from '../room.ts'
 import { kit } from './kit.ts'
 import type { Picture } from './pictures.ts'
 
-/** The copies of one image from which it is drawn. They can be created again from its bitmap at any time. */
+/** The native images from which one decoded image is drawn. They can be created again from its bitmap at any time. */
 interface Copies {
   /** The copy for surfaces on the graphics card. */
   texture: Image | null
@@ -45,8 +45,8 @@ let bytes = 0
 let shortages = 0
 
 /**
- * Returns how often copies had to be freed because memory was short. Recordings that contain copies must be discarded
- * then, as they keep the memory occupied.
+ * Returns how often copies had to be freed because memory was short. The canvas must then discard drawings that it has
+ * recorded with them, as these keep the memory occupied.
  */
 export const copyShortages = (): number => shortages
 

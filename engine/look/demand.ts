@@ -64,7 +64,9 @@ const watching = new Set<WeakRef<EngineInstance>>()
  */
 let noted: Map<Use, number> | null = null
 
-/** Recorded drawings are reused up to this magnification. Their images need enough pixels for it. */
+/**
+ * When zooming in, the canvas reuses recorded drawings up to this magnification. Images need enough pixels for that.
+ */
 export const NEARER = 1.5
 /** An image is requested again when it is drawn this many times larger than it is available. */
 const TOLERANCE = 1.25
@@ -77,8 +79,8 @@ const RESERVED_MS = 15_000
 /** How often an unfinished canvas checks for missing images. It draws more frames anyway, so none is missed. */
 const UNFINISHED_CHECK_MS = 100
 /**
- * An export counts as having waited for an image only if it waited at least this long. Others, such as screenshots,
- * take images as they are at once, which doesn't mean that no more pixels will arrive.
+ * Minimum time that an export must have waited for an image before later exports stop waiting for it too. Some exports,
+ * such as screenshots, never wait, which doesn't mean that the image won't arrive.
  */
 const LONG_ENOUGH_MS = READY_TIMEOUT_MS / 2
 

@@ -54,8 +54,8 @@ function isInCopy(layer: Layer, x: number, y: number): boolean {
 }
 
 /**
- * Tests that are prepared once for the area of a stroke. A line can have thousands of bends, and is tested at each move
- * of the pointer.
+ * Prepared tests of whether a point is in the area of a stroke. A line can have thousands of bends, and is tested at
+ * each move of the pointer.
  */
 const areaTests = new WeakMap<StrokePiece, ReturnType<typeof insideTest>>()
 
@@ -65,8 +65,8 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
   const style = kept?.style ?? line
   if (!style) return insidePath(path, x, y)
   const way = kept?.line ?? path
-  // at corners and ends, a stroke extends further than half its width or less far. Only its exact area tells, which
-  // takes long to compute, so distant points are excluded before
+  // At corners and ends, a stroke can extend further than half its width, or less far. Only its exact area tells, which
+  // takes long to compute. So points that are too far away in any case are excluded first
   const round = style.join === 'ROUND' && style.cap === 'ROUND'
   const furthest = round
     ? 1

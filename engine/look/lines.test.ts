@@ -173,7 +173,7 @@ describe('a stroke is hit exactly where it is painted, and stays within its laye
 })
 
 test('the stroke has no gap where curves meet at a point without handles', () => {
-  // coordinates from a real drawing, as the fault appears only with very few
+  // coordinates from a real drawing; hardly any others show the fault
   const points: [number, number][] = [
     [19.394853591918945, 5.984300136566162],
     [14.327254295349121, 31.849300384521484],

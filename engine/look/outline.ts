@@ -230,8 +230,8 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
 }
 
 /**
- * Returns the computed shape of a boolean operation for copies of the document, so that other programs needn't compute
- * it.
+ * Returns the computed shape of a boolean operation. Copies of the document contain it, so that other programs needn't
+ * compute it.
  */
 export function joinedShape(node: DocNode): Partial<NodeChange> | null {
   if (node.type !== 'BOOLEAN_OPERATION' || !kitLoaded()) return null

@@ -233,7 +233,7 @@ class LayerPainter {
     const { canvas, look } = this
     const rims = this.rims.filter(({ under }) => under.length > 0)
     if (rims.length === 0) return paintMasked(canvas, children, look)
-    // if there were a mask among the children, there would be no rims
+    // there is no mask among these children, as `rimsOf` would have returned nothing
     for (const child of children) {
       if (!child.get('visible')) continue
       canvas.save()
@@ -332,7 +332,10 @@ class LayerPainter {
     canvas.restore()
   }
 
-  /** Fills the area of a rim with the image of the box that covers it. Returns false if the image isn't available. */
+  /**
+   * Paints the edge of this layer with the image of a box that covers it there (see `Rim`). Returns false if the image
+   * isn't available.
+   */
   private fillWithPicture({ by, x, y, paint }: Rim): boolean {
     const { canvas, look, scratch } = this
     const pen = ink()
@@ -344,7 +347,7 @@ class LayerPainter {
     return true
   }
 
-  /** Paints a text of which characters, words or lines are animated separately. */
+  /** Paints a text whose characters, words or lines are animated separately. */
   private paintElements(elements: readonly ElementPose[]): void {
     const { canvas, layer, alpha } = this
     const fills = layer.get('fillPaints')

@@ -113,7 +113,7 @@ export function patternShader(paint: Paint, layer: Layer, look: Look, scratch: S
 
 /** The number of pixels up to which the drawing module keeps the image in a shader sharp. Larger images get blurred. */
 const MOST_TILE = 2048 * 2048
-/** Recorded drawings are reused up to this magnification. */
+/** The canvas reuses a recorded drawing up to this magnification. */
 const NEARER = 1.5
 /** Maximum number of copies that are drawn one by one. Patterns with more use a shader. */
 const MOST_MOTIFS = 2000

@@ -107,7 +107,7 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
     const top = y + box.y
     const right = left + box.width
     const bottom = top + box.height
-    // layers of any shape count here, not only boxes
+    // layers of any shape are considered here, as they can extend to the edge too
     const isWithin = left > HAIR && top > HAIR && right < width - HAIR && bottom < height - HAIR
     if ((isWithin && !rims.length) || !child.get('visible')) continue
     // a blur or glass effect would show the colours of boxes that are in front of it, so these get no rims
@@ -130,7 +130,7 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
     const [l, t, r, b] = [meets(left, 0), meets(top, 0), meets(right, width), meets(bottom, height)]
     if (!(l || t || r || b)) continue
     const [tl, tr, br, bl] = bendsOf(child)
-    // at a rounded corner of the box, the layers behind it are visible
+    // in a corner that the box shares with the container, its rounding leaves the layers behind it visible
     if ((l && t && tl) || (r && t && tr) || (r && b && br) || (l && b && bl)) continue
     const part: Part = [
       Math.max(room[0], l ? -FAR : left + WITHIN + Math.max(t ? tl : 0, b ? bl : 0)),
