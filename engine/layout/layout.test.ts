@@ -613,7 +613,7 @@ test('a large page opens with its stored boxes, and layers are laid out when the
   const { it } = engine
   const placeOf = (ref: string) => it.doc.node(ref)?.transform.m02
   expect(it.owesLayout).toBe(true)
-  // reading a rough list of the whole page doesn't cause the pending layout either
+  // listing all layers of the page with `rough` doesn't run the pending layout either
   expect(engine.readNodes(['0:1'], { fields: [], subtree: true, rough: true }).length).toBeGreaterThan(4000)
   expect(placeOf('2:3')).toBe(0)
   expect(engine.readNode('2:3')?.transform?.m02).toBe(105)

@@ -361,7 +361,7 @@ const overlaps = (a: Bounds | null, b: Bounds | null): boolean =>
 function turnedRight(path: PathData, isAlone: () => boolean): PathData {
   const contours = contoursOf(path)
   const areas = contours.map(signedArea)
-  // two mirrored contours add up to 0; then either direction will do
+  // the areas of two mirrored contours cancel each other out; then either direction will do
   const way = Math.sign(areas.reduce((sum, area) => sum + area, 0)) || 1
   const [holes, others] = [true, false].map((isHole) =>
     contours.filter((_, i) => areas[i] * way < 0 === isHole),
