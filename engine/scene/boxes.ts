@@ -10,28 +10,40 @@ import { Damage } from './damage.ts'
 import { BOX, CLIPS, changesInside, gistOf, roughBox, VISIBLE } from './gist.ts'
 import { PaintList } from './list.ts'
 
-/** A container with fewer layers in it is measured whole at once. */
+/**
+ * If a container clips its contents and has at least this many layers inside, their bounding boxes are computed only
+ * when they are needed.
+ */
 const LEAST_CLOSED = 2
 
-/** The list with each layer's matrix and box on the page; in large frames those are made when somebody looks inside. */
+/**
+ * A page's layers in paint order, with their transforms and bounding boxes on the page. For layers inside large
+ * clipping containers, these are computed only when they are needed.
+ */
 export abstract class MeasuredList extends PaintList {
   /**
-   * Large containers that cut off what lies in them: that has neither matrices nor boxes, and its records stay
-   * unread, until somebody looks inside.
+   * Containers whose contents have no transforms and boxes on the page yet. Such a container clips its contents, so its
+   * own box is enough until a query concerns a layer inside. The contents of a file that was just opened then needn't
+   * even be decoded.
    */
   protected readonly closed = new Set<DocNode>()
-  /** Paths under the hand, which stick out of their layer's box until it lets go. */
+  /**
+   * Paths that currently extend beyond the size of their layer, with their bounding boxes in the layer's coordinates.
+   * This happens while the user drags points of a path, as the layer's size is updated at the end of the drag.
+   */
   readonly #outgrown = new Map<DocNode, Box>()
   readonly damage = new Damage(this)
 
   constructor(
-    /** As lines, layers show that are cut off or hidden otherwise. */
+    /** View options. In outline mode, nothing is clipped, and hidden layers can be visible. */
     readonly view: Pick<ViewOptions, 'outlines' | 'outlineHiddenLayers'>,
   ) {
     super()
   }
 
-  /** Whether the box at a place comes within `reach` of a part of the page. */
+  /**
+   * Whether the bounding box of the layer at index `i`, extended by `reach` on each side, overlaps an area of the page.
+   */
   meets(i: number, { x, y, width, height }: Box, reach = 0): boolean {
     this.reveal(i)
     const b = this.boxes
@@ -66,12 +78,15 @@ export abstract class MeasuredList extends PaintList {
     return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
   }
 
-  /** Gives the layer at a place its matrix and box, where it still lacks them. */
+  /** Computes the transform and bounding box of the layer at index `i`, if that was postponed. */
   reveal(i: number) {
     for (let up = this.closedAround(i); up !== i; up = this.closedAround(i)) this.lookInside(up)
   }
 
-  /** The outermost closed layer around a place; without one, the place itself. */
+  /**
+   * Returns the index of the outermost container around a layer whose contents have no boxes yet. If there is none,
+   * returns the layer's own index.
+   */
   closedAround(i: number): number {
     let found = i
     if (this.closed.size)
@@ -80,11 +95,15 @@ export abstract class MeasuredList extends PaintList {
     return found
   }
 
+  /** Computes the transforms and boxes of a container's children, if that was postponed. */
   lookInside(i: number) {
     if (this.closed.delete(this.layers[i]!)) this.#measureChildren(i)
   }
 
-  /** Matrix and box of a layer, and of what lies in it unless somebody has to look inside for that. */
+  /**
+   * Computes a layer's transform and bounding box on the page, and those of the layers inside unless they can be
+   * postponed.
+   */
   protected measure(i: number) {
     const layer = this.layers[i]!
     const inside = this.end[i]! - i - 1
@@ -138,7 +157,7 @@ export abstract class MeasuredList extends PaintList {
     return visible || !!(this.view.outlines && this.view.outlineHiddenLayers)
   }
 
-  /** Page matrix from the parent's. */
+  /** Computes a layer's transform on the page from that of its parent. */
   protected place(i: number) {
     const t = this.layers[i]!.transform
     const m = this.matrices
@@ -165,7 +184,7 @@ export abstract class MeasuredList extends PaintList {
     m[at + 5] = c * t.m02 + d * t.m12 + m[up + 5]!
   }
 
-  /** The box on the page, once those of the children are right. */
+  /** Computes a layer's bounding box on the page. The boxes of its children must be up to date. */
   protected surround(i: number) {
     const layer = this.layers[i]!
     const b = this.boxes
@@ -184,7 +203,8 @@ export abstract class MeasuredList extends PaintList {
     let left = m[k + 2]!
     let top = m[k + 5]!
     let { x: width, y: height } = layer.size
-    // how far its effects and lines go around what lies in it, which may reach out of its own size
+    // How far the layer's effects and strokes extend beyond its size on each side. Children outside that size get the
+    // same effects, so their boxes are extended as well.
     let [west, north, east, south] = [0, 0, 0, 0]
     if (this.#outgrown.size || !(gist & BOX)) {
       let ink = roughBox(layer) ?? hooks.drawnBox(layer)

@@ -7,61 +7,82 @@ import type { MeasuredList } from './boxes.ts'
 import { changesInside, gistOf, QUIET } from './gist.ts'
 import { topOf } from './list.ts'
 
-/** More changed boxes than this are told as one around them all. */
+/** Maximum number of changed areas that the painter receives. If there are more, they are merged into one. */
 export const MOST_DAMAGE = 256
 
-/** What looks different on a page since its painter last asked, with all that changes because it lies near. */
+/**
+ * Collects the areas of a page that have to be repainted. If something changes behind a background blur or a similar
+ * effect, the area of that layer is included.
+ */
 export class Damage {
-  /** Boxes on the page that look different since the painter last asked; null: everything. */
+  /** The bounding boxes on the page that changed since the last call of `take`. Null means that everything changed. */
   #boxes: Box[] | null = null
-  /** Damage that the painter hears of later; while damage goes there, the other is kept here. */
+  /**
+   * Changed areas that `take` returns only after `release`. While changes are being postponed, this list and `#boxes`
+   * are swapped, so that new areas are added to the postponed ones.
+   */
   #aside: Box[] | null = []
   #postponing = false
-  /** With how far around they look, once somebody asked. */
+  /**
+   * Layers with effects that depend on what is behind them, such as background blurs. The value is how far around the
+   * layer the effects depend on it, or null if that must be computed again.
+   */
   readonly #backdrops = new Map<DocNode, number | null>()
-  /** Packed layers that may have such ones in them. */
+  /** Containers whose contents aren't decoded yet, and may include layers with background blurs or similar effects. */
   readonly #hiding = new Set<DocNode>()
+  /** Mask layers. A layer that is no longer a mask stays in the set until the next call of `take`. */
   readonly masks = new Set<DocNode>()
 
   constructor(readonly scene: MeasuredList) {}
 
-  /** Some layers change what lies around them. */
+  /**
+   * Registers a layer if it is a mask or has effects such as background blurs. Repainting must treat these separately,
+   * since they depend on other layers or change them.
+   */
   note(layer: DocNode) {
     if (layer.over === null && gistOf(layer) & QUIET && !layer.packed) return
     if (layer.hides(Trait.BACKDROP)) this.#hiding.add(layer)
     if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
     const { effects, styleIdForEffect, mask } = layer.rec
-    // a style may have got other effects since it was applied
+    // the style's effects may have changed since it was applied to the layer
     if (styleIdForEffect || effects?.some(({ type }) => isBackdropType(type)))
       this.#backdrops.set(layer, null)
     if (mask) this.masks.add(layer)
   }
 
-  /** What an instance shows may look beneath it, whatever its own record says. */
+  /**
+   * Registers an instance if layers inside it have effects such as background blurs. The instance's own record doesn't
+   * contain them.
+   */
   noteInstance(layer: DocNode) {
     const reach = hooks.backdropReach(layer)
     if (reach) this.#backdrops.set(layer, reach)
     else if (this.#backdrops.size) this.#backdrops.delete(layer)
   }
 
+  /** Returns the areas of the page that changed since the last call. Null means the whole page. */
   take(): Box[] | null {
     const all = this.#boxes
     const damage = all && all.length > MOST_DAMAGE ? [all.reduce(union)] : all
     this.#boxes = []
-    // those that were masks until now have changed the picture a last time
+    // a layer that has stopped being a mask is needed only once more, for the areas returned now
     for (const node of this.masks) if (!node.get('mask')) this.masks.delete(node)
-    // what lies under a blur shows in it too, some way beyond its edge
+    // background blurs have to be repainted if something changed behind them or near their edge
     if (damage?.length)
       for (const { box, reach } of this.backdropsAt(damage.reduce(union)))
         if (damage.some((each) => overlaps(each, grown(box, reach)))) damage.push(box)
     return damage
   }
 
-  /** Layers that show something of a part of the page under them, blurred or bent, and how far around they look. */
+  /**
+   * Returns the layers near an area of the page that show a blurred or distorted image of what is behind them. `reach`
+   * says how far around its box such a layer depends on other layers. Those with less than `leastReach` are left out.
+   */
   backdropsAt(region: Box, leastReach = 0): { box: Box; reach: number }[] {
     const { scene } = this
     const found: { box: Box; reach: number }[] = []
-    // nothing in them was painted yet, so how far it looks makes no difference
+    // Containers outside the region stay undecoded. Their contents were never painted, so no blur in them can be
+    // outdated.
     for (const node of this.#hiding) {
       const listed = scene.layers[node.at] === node
       if (listed && node.packed && !scene.meets(scene.closedAround(node.at), region)) continue
@@ -85,7 +106,10 @@ export class Damage {
     return found
   }
 
-  /** The outermost layer around a place that makes something else of it, such as copies or a shadow. */
+  /**
+   * Returns the index of the outermost ancestor that changes how its contents look, for example by a shadow or by
+   * repeating them. If there is none, returns `i`.
+   */
   #shownBy(i: number): number {
     const { layers, parent } = this.scene
     let at = i
@@ -93,7 +117,7 @@ export class Damage {
     return at
   }
 
-  /** While this is on, damage is put aside until it is released. */
+  /** Switches postponing on or off. `take` returns the areas that are added while it is on only after `release`. */
   postpone(on: boolean) {
     if (on !== this.#postponing) [this.#boxes, this.#aside] = [this.#aside, this.#boxes]
     this.#postponing = on
@@ -109,14 +133,15 @@ export class Damage {
   }
 
   /**
-   * What lies around may change with a layer: effects are made from what they cover, masks cut their neighbours.
-   * `most`: when there are more boxes, they become one.
+   * Marks the area of a changed layer for repainting. If an ancestor has effects, its whole area is marked. If a mask
+   * changed, that of its parent is marked, since the mask affects the layers next to it. `most`: if there are more
+   * areas than this, the first one is enlarged instead of adding another.
    */
   add(i: number, most = MOST_DAMAGE) {
     const { scene } = this
     const damage = this.#boxes
     if (!damage) return
-    // nobody knows where things lay in a closed one
+    // in a container whose contents have no boxes yet, only the container's own box is known
     const first = scene.closedAround(i)
     let at = first
     for (let up = first; up >= 0; up = scene.parent[up]!) {
@@ -127,24 +152,26 @@ export class Damage {
       at = scene.parent[up]!
       if (at < 0) return this.addAll()
     }
-    // the painter is told of one box around them all then, and thousands of others would cost more than they tell
+    // `take` would merge so many areas anyway, and storing thousands of them costs time
     if (damage.length > most) return this.#widen(damage[0]!, at)
     const box = scene.boxOf(at)
     if (box) damage.push(box)
   }
 
-  /** A box out of a list of them, for a layer that changes nothing around it. */
+  /**
+   * Marks the box at index `i` of a list of boxes for repainting. Only for layers that don't change how others look.
+   */
   addBox(boxes: Float64Array, i: number) {
     const [x, y, right, bottom] = boxes.subarray(i * 4, i * 4 + 4)
     if (right! >= x!) this.#boxes?.push({ x: x!, y: y!, width: right! - x!, height: bottom! - y! })
   }
 
-  /** Makes a box reach around the one at a place. */
+  /** Enlarges a box so that it includes the layer at index `i`. */
   #widen(box: Box, i: number) {
     this.scene.reveal(i)
     const b = this.scene.boxes
     const at = i * 4
-    // what is hidden has an empty one
+    // hidden layers have an empty box
     if (b[at + 2]! < b[at]!) return
     const right = Math.max(box.x + box.width, b[at + 2]!)
     const bottom = Math.max(box.y + box.height, b[at + 3]!)

@@ -3,19 +3,29 @@ import { clipsChildren } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { roughHeight } from '../look/bounds.ts'
 
-/** What they show changes far from a child that changes. */
+/**
+ * Types of layers whose appearance is computed from all their children. If one child changes, any part of the layer can
+ * look different.
+ */
 const MADE_OF_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
 const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
 
+/** A bit that is set in every gist (see `gistOf`). A gist of 0 therefore means that it has to be determined again. */
 const KNOWN = 1
 export const VISIBLE = 2
 export const CLIPS = 4
-/** Neither it nor a change in it makes layers around it look different. */
+/**
+ * The bit of a gist for layers that have no effects, are no masks, and aren't computed from their children. Changes in
+ * such a layer don't affect how the layers around it look.
+ */
 export const QUIET = 8
-/** It ends at its size, without strokes and effects. */
+/** The bit of a gist for plain boxes, which paint nothing outside their size, such as a stroke or a shadow. */
 export const BOX = 16
 
-/** What matters here of a layer that looks as its record says; 0 for others. */
+/**
+ * Returns a layer's gist: a few facts about its appearance, as bits. Returns 0 if the layer's record isn't enough,
+ * because variables, styles or a component change what it shows.
+ */
 export function gistOf(layer: DocNode): number {
   const rec = layer.whole
   if (!rec) return 0
@@ -29,13 +39,17 @@ export function gistOf(layer: DocNode): number {
     (plain && BOXES.has(rec.type!) && !rec.strokePaints?.length ? BOX : 0))
 }
 
-/** Whether it makes something else of what lies in it, such as copies or a shadow, which reaches further. */
+/**
+ * Whether a layer changes how its contents look, for example by a shadow or by repeating them. A change of one child
+ * can then be visible anywhere in the layer.
+ */
 export const changesInside = (layer: DocNode): boolean =>
   !(gistOf(layer) & QUIET) && (layer.get('effects').length > 0 || MADE_OF_CHILDREN.has(layer.type))
 
 /**
- * A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
- * picture waiting, so inside containers a box is taken that is surely large enough.
+ * Returns a box that is large enough for everything that a simple layer paints, or null if the layer must be measured.
+ * A text can be longer than its box. Laying out all texts of a page to find out would delay the first frame, so their
+ * height is estimated.
  */
 export function roughBox(layer: DocNode): Box | null {
   const { rec } = layer

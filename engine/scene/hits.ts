@@ -7,7 +7,10 @@ import type { Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import type { PageScene } from './scene.ts'
 
-/** Everything under a page point, topmost first; sublayers of instances too, never what is hidden or clipped. */
+/**
+ * Returns the layers at a point of the page, topmost first, including layers inside instances. Hidden, clipped and
+ * masked layers are left out. `reach`: the maximum distance between the point and a layer.
+ */
 export function layersAt(scene: PageScene, x: number, y: number, reach: number): Layer[] {
   const { layers, end, boxes } = scene.ready
   const found: number[] = []
@@ -52,7 +55,10 @@ export function layersAt(scene: PageScene, x: number, y: number, reach: number):
   return layersHit
 }
 
-/** The masks at work by the place of what they lie in: a plot may have one for each of its points. */
+/**
+ * Returns the visible masks, grouped by the index of their parent in the paint order. There may be thousands, for
+ * example one for each point of a plot.
+ */
 function masksByParent({ damage, layers, parent }: PageScene): Map<number, DocNode[]> {
   const atWork = [...damage.masks].filter(
     (node) => layers[node.at] === node && node.get('mask') && node.get('visible'),
@@ -60,7 +66,10 @@ function masksByParent({ damage, layers, parent }: PageScene): Map<number, DocNo
   return groupBy(atWork, ({ at }) => parent[at]!)
 }
 
-/** Whether a mask beneath a layer, or beneath one that it lies in, doesn't cover a page point. */
+/**
+ * Whether a layer is invisible at a point of the page, because a mask of the layer or of one of its ancestors doesn't
+ * cover that point.
+ */
 function isMaskedAway(
   scene: PageScene,
   masks: ReadonlyMap<number, readonly DocNode[]>,
@@ -77,7 +86,10 @@ function isMaskedAway(
   return false
 }
 
-/** Layers that an instance shows under a point, topmost first. */
+/**
+ * Adds the layers inside an instance that are at a point of the page to `found`, topmost first. `matrix` converts from
+ * the coordinates of `holder` to those of the page.
+ */
 function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: number, found: Layer[]) {
   const children = paintOrder(holder, holder.children)
   for (let i = children.length - 1; i >= 0; i--) {

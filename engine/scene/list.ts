@@ -3,20 +3,32 @@ import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import { paintOrder } from '../layout/order.ts'
 
-/** Layers in paint order, each at a place of its own, with numbers about it in arrays. */
+/**
+ * The layers of a page in paint order, back to front, with parents before their children. A layer's index in `layers`
+ * is also its index in the other arrays, which store facts about it.
+ */
 export abstract class PaintList {
-  /** The places of what lies in packed layers are kept empty; those are closed, and looking inside fills them. */
+  /**
+   * The layers in paint order. The contents of a container that isn't decoded yet have reserved indexes, whose values
+   * are undefined until then.
+   */
   layers: (DocNode | undefined)[] = []
-  /** The place after the last layer of the subtree that begins here. */
+  /** For each layer, the index after its last descendant. */
   end = new Int32Array(0)
-  /** Place of the parent, −1 for the page. */
+  /** For each layer, the index of its parent. −1 if the layer is directly on the page. */
   parent = new Int32Array(0)
-  /** From layer to page space, six numbers each. */
+  /** For each layer, the transform from its own coordinates to those of the page, as six numbers. */
   matrices = new Float64Array(0)
-  /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
+  /**
+   * For each layer, the bounding box on the page of everything that it paints: left, top, right, bottom. Children are
+   * included unless the layer clips them.
+   */
   boxes = new Float64Array(0)
 
-  /** Lists top layers, with all in them, in place of a stretch of the list. Answers where they end. */
+  /**
+   * Replaces the section of the list from `start` to `stop` by these top-level layers and everything in them. Returns
+   * the index at which the new section ends.
+   */
   protected list(
     tops: readonly DocNode[],
     start: number,
@@ -37,11 +49,11 @@ export abstract class PaintList {
       this.parent[node.at] = parents[k]!
       this.end[node.at] = ends[k]!
     }
-    // putting a flow in order may have looked into them
+    // determining the paint order of an auto layout may have decoded some of these containers meanwhile
     for (const node of packed) if (!node.packed) this.unpacked(node)
   }
 
-  /** A layer's children were made: they take the places that were kept for them. */
+  /** Adds the children of a container that was just decoded, at the indexes that were reserved for them. */
   unpacked(node: DocNode) {
     const { at } = node
     if (this.layers[at] !== node || this.end[at] === at + 1 || this.layers[at + 1]) return
@@ -49,7 +61,10 @@ export abstract class PaintList {
     this.noteInside(at)
   }
 
-  /** Moves the list's end from a place on. The arrays keep room, so that a new layer doesn't cost new ones. */
+  /**
+   * Moves all layers from index `from` on by `by` indexes. The arrays have spare room, so that adding a layer rarely
+   * means copying them.
+   */
   protected shift(from: number, by: number) {
     const { layers } = this
     const [count, next] = [layers.length, layers.length + by]
@@ -77,22 +92,30 @@ export abstract class PaintList {
     }
   }
 
-  /** Takes note of what lies in the layer at a place. */
+  /**
+   * Registers masks and background blurs among the layers inside the one at index `i`, as `Damage` needs to know them.
+   */
   protected abstract noteInside(i: number): void
 }
 
-/** Layers in paint order, each with its parent's place and the place after what lies in it. */
+/**
+ * A section of the paint order, before it is entered into the arrays of `PaintList`. `parents` and `ends` contain, for
+ * each node, its parent's index and the index after its last descendant.
+ */
 interface Stretch {
   nodes: DocNode[]
   parents: number[]
   ends: number[]
-  /** For what lies in these, places were only kept. */
+  /** Nodes of this section whose contents aren't decoded yet, and only have reserved indexes. */
   packed: DocNode[]
-  /** The place after the last. */
+  /** The index after the section's last layer. */
   end: number
 }
 
-/** Gives siblings and all in them their places from `start` on. `seen` hears of each while it has its old one. */
+/**
+ * Gives siblings and all their descendants consecutive indexes in paint order, beginning with `start`. Before a node
+ * gets its new index, `seen` is called with the node and that index.
+ */
 function listLayers(
   siblings: readonly DocNode[],
   start: number,
@@ -107,9 +130,10 @@ function listLayers(
       const k = stretch.nodes.push(node) - 1
       stretch.parents.push(up)
       stretch.ends.push(0)
-      // a slot's content is turned over as the slot says
+      // the content of a slot has the paint order that the slot determines
       const turned = node.mayHave(Trait.TURNED) && (node.rec.stackReverseZIndex || node.rec.isSlotContent)
-      // turning asks for the layers' views, which can't be done at whatever moment they are unpacked
+      // A reversed paint order depends on the layers' visible properties, which can't be determined at every moment at
+      // which containers are decoded. So these containers are decoded now.
       if (node.packed && !turned && !node.hides(Trait.TURNED)) {
         stretch.end += node.unread!.layersIn(node.index)
         stretch.packed.push(node)
@@ -126,7 +150,7 @@ function lengthened<T extends Int32Array | Float64Array>(array: T, longer: T): T
   return longer
 }
 
-/** The place of the top layer around another place. */
+/** Returns the index of the top-level layer that contains the layer at index `i`. */
 export function topOf(parent: Int32Array, i: number): number {
   let top = i
   while (parent[top]! >= 0) top = parent[top]!

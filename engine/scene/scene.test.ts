@@ -7,7 +7,7 @@ import { sceneOf } from './scenes.ts'
 const fillPaints = [{ type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 } }]
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 
-test('what a mask hides can’t be hit, nor can what lies in it', () => {
+test('hit tests skip layers that a mask hides, and their children', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { fillPaints, size: { x: 200, y: 200 } }),
@@ -26,7 +26,7 @@ test('what a mask hides can’t be hit, nor can what lies in it', () => {
   expect(engine.hitTest(70, 70)).toEqual(['1:4', '1:3', '1:1'])
 })
 
-test('a layer dragged out of its group leaves the others in it as they were painted', () => {
+test('dragging a layer beyond the edge of its group doesn’t repaint the group’s other layers', () => {
   const group = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
   const engine = testEngine(
     documentOf(
@@ -51,7 +51,7 @@ test('a layer dragged out of its group leaves the others in it as they were pain
     [40, 50, 100, 100],
     [10, 30, 100, 100],
   ])
-  // one that changes its look meanwhile, and one in a group of its own
+  // also a layer whose appearance changes, and a layer in a nested group
   engine.setProps(['1:2'], at(-60, -20))
   engine.setProps(['1:4'], { cornerRadius: 9 })
   engine.setProps(['1:7'], { size: { x: 60, y: 50 } })
@@ -60,7 +60,7 @@ test('a layer dragged out of its group leaves the others in it as they were pain
 })
 
 test.each([true, false])(
-  'what came, went and moved lies where a fresh look finds it (looked at between: %s)',
+  'hit tests find added, removed and moved layers as in a newly opened document (after each step: %s)',
   (often) => {
     const engine = testEngine(
       documentOf(
@@ -68,7 +68,8 @@ test.each([true, false])(
           layer(frame, '0:1', '!"#'[i]!, { type: 'FRAME', size: { x: 50, y: 50 }, ...at(i * 100, 0) }),
           layer(`${frame}0`, frame, '!', { fillPaints, size: { x: 80, y: 20 }, frameMaskDisabled: true }),
           layer(`${frame}1`, frame, '"', { fillPaints, size: { x: 20, y: 20 }, ...at(0, 30) }),
-          // one that cuts off a good many layers has no boxes in it until somebody looks
+          // the boxes inside a clipping frame are computed only when needed, so the test has frames with few and with
+          // many layers
           ...(i === 1
             ? []
             : ['2', '3', '4', '5'].map((k) =>
@@ -99,7 +100,7 @@ test.each([true, false])(
       () => engine.undo(),
     ]
     for (const step of steps) {
-      // far from everything: the list is made, but nothing in it looked at
+      // a hit test far away builds the list of layers, but doesn't compute the boxes inside frames
       engine.hitTest(-9000, 0)
       step()
       if (often) expect(seen()).toEqual(fresh())
@@ -108,7 +109,7 @@ test.each([true, false])(
   },
 )
 
-test('random changes anywhere in a page leave every layer where a fresh look finds it', () => {
+test('after random changes, hit tests find the same layers as in a newly opened document', () => {
   let seed = 7
   const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit
   const engine = testEngine(
@@ -157,7 +158,7 @@ test('random changes anywhere in a page leave every layer where a fresh look fin
   }
 })
 
-test('what a copy shows outside its component’s box is painted, also where very many change at once', () => {
+test('an instance’s box includes layers that extend beyond it, also if many instances change at once', () => {
   const flow = { stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
   const row = { type: 'SYMBOL', size: { x: 100, y: 40 }, ...flow, frameMaskDisabled: true }
   const copies = Array.from({ length: 150 }, (_, i) => i)
@@ -190,7 +191,7 @@ test('what a copy shows outside its component’s box is painted, also where ver
   widen([0], 90)
   expect(widths([0])).toEqual([100])
 
-  // who waits for these doesn't wait for the picture
+  // the boxes of so many instances are updated only after the next frame, so that they don't delay it
   widen(copies, 200)
   expect(Math.min(...widths())).toBe(100)
   expect(engine.it.owesLayout).toBe(true)
@@ -198,7 +199,8 @@ test('what a copy shows outside its component’s box is painted, also where ver
   expect(engine.it.owesLayout).toBe(false)
   expect(Math.min(...widths())).toBe(200)
 
-  // what one of them leaves behind is painted over, though all that still wait are deleted
+  // the former area of an instance that became narrower is repainted, even if all other instances that wait for an
+  // update are deleted
   const { damage } = sceneOf(engine.it, engine.it.page!)
   widen(copies, 90)
   widths()
@@ -210,7 +212,7 @@ test('what a copy shows outside its component’s box is painted, also where ver
   expect(damage.take()).toContainEqual({ x: 0, y: laid.transform.m12, width: 200, height: 40 })
 })
 
-test('what is longer in a copy’s own mode is painted whole', () => {
+test('an instance’s box includes a layer that is longer in the instance’s own variable mode', () => {
   const flow = { stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
   const size = { x: 100, y: 40 }
   const engine = testEngine(
@@ -260,27 +262,30 @@ test.each([
     shows('1:5'),
   ],
   ['of one whose component is missing', [], { ...shows('7:7'), effects: frosted }],
-])('frosted glass in an instance changes with what moves behind it: %s', (_, others, instance) => {
-  const engine = testEngine(
-    documentOf(
-      layer('1:1', '0:1', '!', { fillPaints, size: { x: 20, y: 20 }, ...at(110, 110) }),
-      ...others,
-      layer('1:4', '0:1', '~', { ...instance, ...at(100, 140) }),
-    ),
-  )
-  const scene = sceneOf(engine.it, engine.it.page!)
-  scene.damage.take()
-  engine.setProps(['1:1'], at(115, 110))
-  engine.it.settle()
-  sceneOf(engine.it, engine.it.page!)
-  expect(scene.damage.take()).toContainEqual({ x: 100, y: 140, width: 100, height: 40 })
-})
+])(
+  'a background blur in an instance is repainted when a layer moves behind it: %s',
+  (_, others, instance) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { fillPaints, size: { x: 20, y: 20 }, ...at(110, 110) }),
+        ...others,
+        layer('1:4', '0:1', '~', { ...instance, ...at(100, 140) }),
+      ),
+    )
+    const scene = sceneOf(engine.it, engine.it.page!)
+    scene.damage.take()
+    engine.setProps(['1:1'], at(115, 110))
+    engine.it.settle()
+    sceneOf(engine.it, engine.it.page!)
+    expect(scene.damage.take()).toContainEqual({ x: 100, y: 140, width: 100, height: 40 })
+  },
+)
 
 test.each([
   ['a layer', '1:5'],
   ['a layer in a component', '1:3'],
   ['an instance', '1:4'],
-])('a style that turns into frosted glass changes with what moves behind %s', (_, user) => {
+])('when a style gets a background blur, layers that move behind %s cause a repaint', (_, user) => {
   const box = (id: string, position: string, y: number, fields = {}) =>
     layer(id, '0:1', position, { fillPaints, size: { x: 100, y: 40 }, ...at(100, y), ...fields })
   const engine = testEngine(
@@ -309,7 +314,7 @@ test.each([
   expect(scene.damage.take()).toContainEqual({ x: 100, y, width: 100, height: 40 })
 })
 
-test('a group’s shadow goes around all that its repeated layers show', () => {
+test('a group’s box includes the shadows of its repeated layers', () => {
   const shadow = { type: 'DROP_SHADOW' as const, visible: true, radius: 0, offset: { x: 0, y: 30 } }
   const transformModifiers = [
     {
@@ -335,6 +340,6 @@ test('a group’s shadow goes around all that its repeated layers show', () => {
     ),
   )
   const scene = sceneOf(engine.it, engine.it.page!)
-  // copies at 0, 30 and 60, and the last one's shadow
+  // the repeats are at 0, 30 and 60, each 20 high, and the last one's shadow is 30 lower
   expect(scene.boxOf(engine.it.doc.node('1:1')!.at)!.height).toBe(110)
 })

@@ -10,17 +10,21 @@ import { layersAt } from './hits.ts'
 import { topOf } from './list.ts'
 
 /**
- * One page's layers in paint order with their boxes on the page. Queries walk the list and jump over a whole
- * subtree when its box misses, which beats a spatial tree: it is built in one pass and costs nothing to keep.
- * An instance is one entry; what it shows is walked when something looks inside.
+ * The layers of one page in paint order, with their bounding boxes, for painting and hit testing. Queries go through
+ * the list and skip a layer with all its descendants if its box is elsewhere. This is faster than a spatial index,
+ * because the list is built in one pass and needs no upkeep. An instance is a single entry; the layers inside it aren't
+ * in the list.
  */
 export class PageScene extends MeasuredList {
   #built = false
   #reordered = false
-  /** What the list has to catch up with since child lists changed; the rest of it stays. */
+  /**
+   * The changes since the list was last built, so that only the affected part is built again. Null if there are none,
+   * or before the first time.
+   */
   #behind: Behind | null = null
   #titled: DocNode[] | null = null
-  /** What an update knows of each place. */
+  /** What a running `update` knows about each layer, by index: the bits `CHANGED`, `MEASURED`, `ABOVE` and `LOOKS`. */
   #notes = new Uint8Array(0)
 
   constructor(
@@ -30,10 +34,13 @@ export class PageScene extends MeasuredList {
     super(view)
   }
 
-  /** Child lists changed: the listed layers came or went, and `changed` ones look or lie differently. */
+  /**
+   * Marks the list as outdated, after lists of children changed in the document. `listed` are the layers that were
+   * added or removed; `changed` have another position or appearance.
+   */
   reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#built) {
-      // where they were: some are gone from there, whether they left the list or only moved meanwhile
+      // repaint the layers' old positions, whether they were removed or only moved
       for (const nodes of [listed, changed])
         for (const node of nodes) if (this.layers[node.at] === node) this.damage.add(node.at)
       this.#behind = { changed: new Set(), touched: new Set() }
@@ -42,16 +49,19 @@ export class PageScene extends MeasuredList {
     if (behind)
       for (const nodes of [listed, changed])
         for (const node of nodes) {
-          // who comes back to the page is told of anew
+          // layers that are on another page are reported again if they return
           if (node.page === this.page) behind.changed.add(node)
-          // asked now: another page may soon give it another place
+          // this index must be read now, because another page's list may soon change `node.at`
           if (this.layers[node.at] === node) behind.touched.add(topOf(this.parent, node.at))
         }
     this.#built = false
     this.#titled = null
   }
 
-  /** Layers that show their name on the canvas, back to front. */
+  /**
+   * The layers whose names are shown on the canvas, back to front: top-level frames, components and sections, also
+   * inside sections.
+   */
   get titled(): readonly DocNode[] {
     if (!this.#titled) {
       const found: DocNode[] = []
@@ -68,13 +78,14 @@ export class PageScene extends MeasuredList {
     return this.#titled
   }
 
-  /** Whether places in the list have moved since the painter last asked. */
+  /** Returns whether the list was built again since the last call, so that layers may have other indexes. */
   takeReordered(): boolean {
     const reordered = this.#reordered
     this.#reordered = false
     return reordered
   }
 
+  /** This object, after its list was updated if necessary. */
   get ready(): this {
     if (!this.#built) this.#build()
     return this
@@ -84,7 +95,10 @@ export class PageScene extends MeasuredList {
     return this.ready.layers[node.at] === node ? node.at : -1
   }
 
-  /** Boxes and matrices of changed layers, with all that moved along or lies around them. */
+  /**
+   * Updates the boxes and transforms of changed layers, of the layers inside them, and of their ancestors. Marks the
+   * changed areas for repainting.
+   */
   update(nodes: readonly DocNode[]) {
     if (!this.#built) return
     if (this.#titled && this.#retitles(nodes, this.#titled)) this.#titled = null
@@ -95,7 +109,7 @@ export class PageScene extends MeasuredList {
     for (const node of nodes) {
       const { at } = node
       if (layers[at] !== node) continue
-      // what lies in the others needs no measuring of its own
+      // if a container did more than move, the layers inside it are measured with it and not individually
       notes[at] = end[at]! === at + 1 || this.#onlyMoved(node) ? CHANGED : CHANGED | MEASURED
       if (!node.gist) notes[at]! |= LOOKS
     }
@@ -114,7 +128,7 @@ export class PageScene extends MeasuredList {
       const { at } = node
       const within = (notes[parent[at]!]! & CHANGED) > 0 && this.closedAround(at) !== at
       if (within || this.#liesInMeasured(at)) {
-        // nobody may look there for long
+        // the layer's box is computed together with those of its container, which may be much later
         this.damage.note(node)
         continue
       }
@@ -133,18 +147,24 @@ export class PageScene extends MeasuredList {
     for (const group of stretched.values()) this.#harmInside(group)
   }
 
-  /** Whether others than `titled` layers have a title now. */
+  /**
+   * Whether these changes add or remove a layer name that is shown on the canvas. `titled` are the layers whose names
+   * were shown before.
+   */
   #retitles(nodes: readonly DocNode[], titled: readonly DocNode[]): boolean {
     const { page } = this
     const unsure = nodes.filter(
       (node) => !node.gist && (node.parent === page || node.parent?.type === 'SECTION'),
     )
-    // listing the titles anew is quicker than looking for many layers among them
+    // with many layers, collecting the names again is faster than searching for each layer
     if (unsure.length * titled.length > MOST_COMPARED) return true
     return unsure.some((node) => !this.#onlyMoved(node) && isTopDesign(node) !== titled.includes(node))
   }
 
-  /** The box of what lies around a layer holds that of the layer; the page itself has none. */
+  /**
+   * Marks the areas of changed layers for repainting. If a layer's parent changed as well, the parent's area is enough.
+   * `but`: groups to leave out, whose contents are checked individually.
+   */
   #harmOuter(nodes: readonly DocNode[], but: ReadonlyMap<number, Stretched>) {
     const most = nodes.length > MOST_DAMAGE ? 0 : MOST_DAMAGE
     for (const { at } of nodes) {
@@ -155,8 +175,8 @@ export class PageScene extends MeasuredList {
   }
 
   /**
-   * Groups that took another size, as they do around a layer that is dragged in them. They show nothing themselves, so
-   * only what really moved in them has to be painted.
+   * Returns groups that only changed their size, as happens when a layer in them is dragged, with the old boxes of
+   * their contents. A group paints nothing itself, so only the layers that really moved have to be repainted.
    */
   #stretched(nodes: readonly DocNode[]): Map<number, Stretched> {
     const found = new Map<number, Stretched>()
@@ -175,11 +195,12 @@ export class PageScene extends MeasuredList {
     return found
   }
 
+  /** Marks the areas of layers in a resized group for repainting, if these layers moved or changed themselves. */
   #harmInside({ at, matrices, boxes }: Stretched) {
     const differs = (now: Float64Array, was: Float64Array, i: number, count: number) => {
       for (let k = i * count; k < (i + 1) * count; k++) {
         const old = was[k - at * count]!
-        // endless ones are equal, too
+        // hidden layers have infinite boxes, and the difference of two infinite numbers isn't a number
         if (now[k] !== old && !(Math.abs(now[k]! - old) < SAME)) return true
       }
       return false
@@ -193,7 +214,7 @@ export class PageScene extends MeasuredList {
         i++
         continue
       }
-      // what lies in one with effects, or in one that nobody looked into, shows in its box
+      // a container with effects, or one whose contents have no boxes yet, is repainted as a whole
       const whole = this.closed.has(layer) || !(gistOf(layer) & QUIET)
       let harmed = looks || differs(this.matrices, matrices, i, 6) || differs(this.boxes, boxes, i, 4)
       if (whole) for (let k = i + 1; k < next && !harmed; k++) harmed = (this.#notes[k]! & CHANGED) > 0
@@ -215,7 +236,10 @@ export class PageScene extends MeasuredList {
     return node.measured === node.look
   }
 
-  /** A container that only went elsewhere since it was last measured takes all boxes in it along. */
+  /**
+   * If a container has only moved since its contents were measured, moves their boxes by the same distance. Returns
+   * false if it changed in another way, so that it has to be measured.
+   */
   #moveAlong(node: DocNode): boolean {
     if (!this.#onlyMoved(node)) return false
     const { matrices: m, boxes: b } = this
@@ -236,20 +260,26 @@ export class PageScene extends MeasuredList {
     return true
   }
 
-  /** The boxes of layers that need no measuring: those that came before a reset, those in new colours. */
+  /**
+   * Marks the areas of layers for repainting whose boxes are up to date already: after the list was built again, or if
+   * only colours changed.
+   */
   harm(nodes: Iterable<DocNode>) {
     const { layers } = this.ready
     const all = nodes instanceof Set ? nodes : new Set(nodes)
     for (const node of all) {
       const { at, parent } = node
-      // the box of what lies around a layer holds that of the layer; the page itself has none
+      // a layer's box is part of its parent's box, so the parent's area is enough if both are in the list
       if (layers[at] !== node || (parent && all.has(parent) && layers[parent.at] === parent)) continue
       this.reveal(node.at)
       this.damage.add(node.at)
     }
   }
 
-  /** Visits the places of the layers whose boxes meet a box on the page, back to front; each says how to go on. */
+  /**
+   * Visits the layers whose boxes overlap an area of the page, back to front. `visit` receives a layer's index and
+   * returns whether to continue with the layers inside ('into'), with those after it ('over') or not at all ('stop').
+   */
   walk({ x, y, width, height }: Box, visit: (i: number) => 'into' | 'over' | 'stop'): void {
     const { layers, end } = this.ready
     const [left, top, right, bottom] = [x, y, x + width, y + height]
@@ -270,7 +300,7 @@ export class PageScene extends MeasuredList {
     return b[at]! >= x && b[at + 1]! >= y && b[at + 2]! <= x + width && b[at + 3]! <= y + height
   }
 
-  /** How many layers meet a box, counted up to a limit; hidden ones may count. */
+  /** Counts the layers that overlap an area of the page, up to `limit`. Hidden layers may be included. */
   countWithin(box: Box, limit: number): number {
     let count = 0
     this.walk(box, (i) => {
@@ -282,7 +312,10 @@ export class PageScene extends MeasuredList {
     return Math.min(count, limit)
   }
 
-  /** Everything under a page point, topmost first. */
+  /**
+   * Returns the layers at a point of the page, topmost first. `reach`: the maximum distance between the point and a
+   * layer.
+   */
   hits(x: number, y: number, reach: number): Layer[] {
     return layersAt(this, x, y, reach)
   }
@@ -300,7 +333,10 @@ export class PageScene extends MeasuredList {
     }
   }
 
-  /** Lists anew only from the first top layer in which something changed to the last. */
+  /**
+   * Updates the list after changes. Only the section from the first to the last top-level layer with a change is built
+   * again.
+   */
   #catchUp({ changed, touched }: Behind) {
     const { layers, end, parent } = this
     const tops = this.page.nodes
@@ -336,7 +372,10 @@ export class PageScene extends MeasuredList {
       if (!this.#takeOver(top, before)) this.#renew(top, before)
   }
 
-  /** A top layer in which nothing changed keeps all it had. */
+  /**
+   * Copies the old transforms and boxes of a top-level layer and its contents to their new indexes. Returns false if
+   * something in it changed, so that it must be measured.
+   */
   #takeOver(top: number, { start, layers, end, matrices, boxes, closed, were, fresh }: Before): boolean {
     const was = were[top - start] ?? -1
     const size = this.end[top]! - top
@@ -351,7 +390,10 @@ export class PageScene extends MeasuredList {
     return true
   }
 
-  /** In the others, boxes are made anew for what changed, what lies in it and what lies around it. */
+  /**
+   * Updates a top-level layer in which something changed. Computes new boxes only for the changed layers, the layers
+   * inside them and their ancestors.
+   */
   #renew(top: number, { start, layers, parent, end, boxes, closed, were, fresh }: Before) {
     const stop = this.end[top]!
     const known = were[top - start] !== undefined
@@ -374,7 +416,7 @@ export class PageScene extends MeasuredList {
     }
     for (const i of placed.reverse()) {
       const was = were[i - start] ?? -1
-      // another number of layers inside: some came or went
+      // if the number of layers inside is different, some were added or removed
       if (!fresh.has(i) && this.end[i]! - i === end[was]! - start - was) {
         for (let k = 0; k < 4; k++) this.boxes[i * 4 + k] = boxes[was * 4 + k]!
         continue
@@ -385,25 +427,39 @@ export class PageScene extends MeasuredList {
   }
 }
 
+/** The layer changed in the current update. */
 const CHANGED = 1
+/** The layer is measured together with all layers inside it, so that these need no update of their own. */
 const MEASURED = 2
-/** Something that changed lies in it. */
+/** The layer contains a changed layer, so its own box must be computed again. */
 const ABOVE = 4
-/** It changed in more than its box: what was known of its look is forgotten until it is measured. */
+/** The layer changed its appearance, and not only its position or size. */
 const LOOKS = 8
+/** Maximum number of comparisons when checking whether changed layers have a name on the canvas. */
 const MOST_COMPARED = 1_000_000
-/** So many groups at once, each with so many layers, are looked through for what moved in them. */
+/**
+ * Maximum number of resized groups for which an update finds out which layers in them moved. With more groups, it
+ * repaints them completely.
+ */
 const MOST_STRETCHED = 16
+/** Maximum number of layers in a resized group for which an update finds out which of them moved. */
 const MOST_INSIDE = 5000
-/** A group's corner moves, and its layers back by as much: what rounding leaves of that nobody sees. */
+/**
+ * Differences between old and new positions that are smaller than this are rounding errors, and don't cause repainting.
+ * They occur when a group's corner moves and the positions of its layers are changed in the opposite direction, so that
+ * these stay in place.
+ */
 const SAME = 1e-6
 
-/** A group as it was before it took another size. */
+/** The former transforms and boxes of a group, whose index is `at`, and of the layers in it. */
 interface Stretched extends Pick<MeasuredList, 'matrices' | 'boxes'> {
   at: number
 }
 
-/** Whether a layer shows only what lies in it, and looks as it did apart from its size. */
+/**
+ * Whether a layer is a visible group that paints only its children, and that has changed in nothing but its position
+ * and size.
+ */
 function isBare(node: DocNode): boolean {
   const { gist, rec } = node
   return (
@@ -415,22 +471,24 @@ function isBare(node: DocNode): boolean {
 
 interface Behind {
   changed: Set<DocNode>
-  /** Places of the top layers in which those were. */
+  /** The old indexes of the top-level layers in which something changed. */
   touched: Set<number>
 }
 
-/** A stretch of the list as it was, from the place `start` on. */
+/** The state of a section of the list before it was built again. `start` is the index of its first layer. */
 interface Before extends Pick<MeasuredList, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
   start: number
   closed: Set<DocNode>
-  /** For each layer that is listed there now, where in the stretch it was; nothing for those that came. */
+  /**
+   * For each layer in the new section, its index in the old one, both relative to `start`. Undefined for added layers.
+   */
   were: (number | undefined)[]
-  /** Places in the new list that need new boxes. */
+  /** Indexes in the new list of layers that need a new box. */
   fresh: Set<number>
 }
 
 function topLayer(node: DocNode, page: DocNode): DocNode | null {
-  // the parents of a layer on no page may form a circle
+  // the parents of a node that is on no page can form a cycle
   let top = node.page === page ? node : null
   while (top && top.parent !== page) top = top.parent
   return top

@@ -4,13 +4,16 @@ import type { PaintOrders } from '../kernel.ts'
 import { paintOrder } from '../layout/order.ts'
 import { PageScene } from './scene.ts'
 
-/** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */
+/**
+ * Returns the layers of a page in paint order, with up-to-date boxes. On a large page that was just opened, the boxes
+ * are those stored in the file until layout has run.
+ */
 export function sceneOf(it: EngineInstance, page: DocNode): PageScene {
   const scenes = it.scenes instanceof Scenes ? it.scenes : new Scenes(it)
   return scenes.of(page)
 }
 
-/** Layers of one page in paint order. */
+/** Sorts layers of one page by paint order, back to front. */
 export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
   const page = nodes[0]?.page
   if (!page || nodes.length < 2) return [...nodes]
@@ -23,13 +26,16 @@ export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[
   return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
 }
 
-/** Whether these are siblings that are painted in the order of their list: no page has to be gone through for it. */
+/**
+ * Whether nodes are siblings that are painted in the order in which their parent lists them. Then they can be sorted
+ * without the paint order of the whole page.
+ */
 function lieInOrder([{ parent, doc }, ...others]: readonly DocNode[]): boolean {
   if (!parent || doc.held || others.some((node) => node.parent !== parent)) return false
   return paintOrder(parent, parent.nodes) === parent.nodes
 }
 
-/** The paint orders of an engine's pages, each made when somebody first asks for it. */
+/** The paint orders of an engine's pages. Each is built when it is first needed. */
 class Scenes implements PaintOrders {
   readonly #pages = new Map<DocNode, PageScene>()
 
@@ -59,7 +65,7 @@ class Scenes implements PaintOrders {
     let [last, list]: [DocNode | null, DocNode[] | undefined] = [null, undefined]
     const note = (node: DocNode) => {
       const { page } = node
-      // mostly all lie on one page
+      // most changes concern a single page, so the last result is reused
       if (page !== last) {
         last = page
         list = page && this.#pages.has(page) ? (moved.get(page) ?? []) : undefined

@@ -29,50 +29,69 @@ import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
 import { isElsewhere, withoutShift } from './others.ts'
 
-/** What a write did to one node, kept for undo. An undefined value stands for an absent field. */
+/**
+ * What a step did to one node, for undo: the node was created, removed or changed. In `before` and `after`, undefined
+ * stands for an absent field.
+ */
 export interface NodeEdit {
   created?: NodeChange
   removed?: NodeChange
-  /** Of a removed node: its parents from the nearest up, so that it finds a place when some are gone too. */
+  /**
+   * For a removed node, the ids of its ancestors, nearest first. If undo can't find its parent any more, it restores
+   * the node in the next ancestor that still exists.
+   */
   ancestors?: readonly string[]
   before?: Partial<NodeChange>
   after?: Partial<NodeChange>
-  /** Fields that only layout wrote: they say nothing about whose work this is. */
+  /** Fields that only layout changed. They don't count as this user's changes. */
   laid?: string[]
   /**
-   * How far fitting moved a group's origin, in its own space: taken back from the children it has then. Only steps that a
-   * former build has stored did that.
+   * How far a step moved the origin of a group, in the group's coordinates. Undo moves the group's children by the same
+   * distance, so that they stay in place. Only former versions of the application stored such steps.
    */
   shift?: { x: number; y: number }
   /**
-   * Where what a layer lies in began on its page when the step ended. When somebody moves what lies at a group's edge,
-   * that begins elsewhere, and all places in it count from there.
+   * The parent's coordinate system on the page when the step ended. With it, undo can still tell where the layer was on
+   * the page after other users have moved the parent, or put the layer into another one.
    */
   corner?: Corner
-  /** Of a layer that the step took out of a group, or away out of anything. */
+  /**
+   * The former parent, if the step removed the layer or moved it out of a group. Undo needs this if other users have
+   * changed or deleted that parent.
+   */
   left?: LeftGroup
   /**
-   * Children that the step and the fitting together left where they were, with that place; the same of those that it made a
-   * row, a column or a grid of, or let out of one.
+   * If the step added or removed auto layout: the positions of the children that the step didn't move, by id. When undo
+   * reverts the auto layout, they return there. Steps of former versions also have this if they moved a group's origin.
    */
   still?: Record<string, NodeChange['transform']>
 }
+/** What a step did to each node, by the node's id. */
 export type Edits = Map<string, NodeEdit>
 
-/** Where a layer begins on its page, and which one it is: what somebody groups anew counts from another. */
+/**
+ * A coordinate system on a page: the transform of a node on the page, and the node's id in `of`. The positions of the
+ * node's children are relative to it.
+ */
 export interface Corner extends Matrix {
   of?: string
 }
 
-/** Where a layer's parent began on its page when a step ended, and of a group where some of the layers in it lay. */
+/**
+ * A parent that layers have left in a step. `corner` is its coordinate system on the page when the step ended. For a
+ * group, `beside` has the positions of some layers that stayed in it.
+ */
 export interface LeftGroup {
   corner: Matrix
-  /** The same of what that lay in. Steps that a former build has stored lack it. */
+  /**
+   * The coordinate system of this parent's own parent, at the same time. Missing in steps that former versions of the
+   * application stored.
+   */
   around?: Corner
   beside: [key: string, place: Matrix][]
 }
 
-/** Drops what ended as it began. */
+/** Removes fields from a write's change log that have their old value again, and nodes without any change. */
 export function trimTrace(trace: Trace) {
   trace.forEach((notes, node) => {
     if (notes.created || notes.removed) return
@@ -82,14 +101,15 @@ export function trimTrace(trace: Trace) {
     for (const field in before) {
       const was = valueIn(before, field)
       const now = valueIn(rec, field)
-      // places are most of what large steps change
+      // a separate comparison for transforms is faster, as large steps consist mostly of them
       const same =
         field === 'transform' && was && now ? sameMatrix(was as Matrix, now as Matrix) : sameValue(was, now)
       if (same) delete before[field as keyof NodeChange]
       else changed = true
     }
     if (!changed) trace.delete(node)
-    // its place counts from what it lies in: in another layer the same numbers mean another place
+    // after a change of the parent, the same transform means another position, so undo must restore it together with
+    // the parent
     else if (before.parentIndex && rec.transform && isElsewhere(before, rec) && !('transform' in before))
       before.transform = rec.transform
   })
@@ -132,18 +152,24 @@ export function editOf(node: DocNode, notes: NodeTrace, trace: Trace): NodeEdit 
   }
 }
 
-/** Whoever makes a row of a layer may be why it grows later, when somebody changes what lies in it. */
+/**
+ * Adds the size to the logged changes of a node that got or lost auto layout. Because of the auto layout, the node may
+ * be resized later when other users change its contents, and undo must then know the original size.
+ */
 function withSize({ rec }: DocNode, { before, laid = [] }: NodeTrace): Pick<NodeTrace, 'before' | 'laid'> {
   return 'size' in before
     ? { before, laid }
     : { before: { ...before, size: rec.size }, laid: [...laid, 'size'] }
 }
 
-/** Where a group begins on its page; nothing for what doesn't go by the layers in it. */
+/** Returns the coordinate system of a group on its page. Undefined for other nodes. */
 export const cornerOf = (parent: DocNode | null): Corner | undefined =>
   parent && isGroup(parent.rec) ? spaceOf(parent) : undefined
 
-/** What the places in the records of a parent's children count from: not where a group begins until that is stored. */
+/**
+ * Returns the coordinate system on the page in which the records of a node's children store their positions. For a
+ * group, it begins at the recorded origin, which can differ from the visible corner (see `Doc.fits`).
+ */
 export const spaceOf = (parent: DocNode): Corner => ({
   ...(parent.type === 'CANVAS'
     ? IDENTITY
@@ -151,7 +177,10 @@ export const spaceOf = (parent: DocNode): Corner => ({
   of: parent.key,
 })
 
-/** The same by its key; undefined for what is gone. */
+/**
+ * Returns a function that finds a node by its id and returns its coordinate system on the page (`spaceOf`). It returns
+ * undefined for deleted nodes.
+ */
 export const spacesIn =
   (doc: Doc) =>
   (key: string): Corner | undefined => {
@@ -159,20 +188,29 @@ export const spacesIn =
     return parent ? spaceOf(parent) : undefined
   }
 
-/** Whether a step made a row, a column or a grid of the layers in a node, or let them out of one. */
+/** Whether a write added auto layout to a node or removed it. `before` has the old values of the changed fields. */
 export const changesFlow = ({ rec }: DocNode, before: Partial<NodeChange>): boolean =>
   'stackMode' in before && isFlow(rec.stackMode) !== isFlow(before.stackMode)
 
-/** So many layers are enough to tell whether a group begins elsewhere because of one at its edge. */
+/**
+ * How many of a group's remaining layers `LeftGroup.beside` describes. A few are enough to find out later whether the
+ * group's origin has moved.
+ */
 const BESIDE = 4
 
-/** The group that a step took a layer out of, if it is still there. */
+/**
+ * Returns the group from which a write moved a layer to another parent. Null if there was no group, or if it doesn't
+ * exist any more.
+ */
 export function groupLeft({ doc, rec }: DocNode, before: Partial<NodeChange>): DocNode | null {
   const group = before.parentIndex && isElsewhere(before, rec) && doc.node(before.parentIndex.guid)
   return group && isGroup(group.rec) ? group : null
 }
 
-/** One for all layers that a step took out of the group: they may be thousands. `step` stands for it. */
+/**
+ * Describes the group that layers have left in a step. All these layers share one object, as there may be thousands.
+ * `step` can be any object that identifies the step.
+ */
 export function leftGroup(group: DocNode, step: object): LeftGroup {
   const known = leftGroups.get(step) ?? new Map<DocNode, LeftGroup>()
   leftGroups.set(step, known)
@@ -190,14 +228,20 @@ export function leftGroup(group: DocNode, step: object): LeftGroup {
 }
 const leftGroups = new WeakMap<object, Map<DocNode, LeftGroup>>()
 
-/** Whether layout moved it and nothing else happened to it: most layers of a large step, so they take a short way. */
+/**
+ * Whether layout moved a node and nothing else happened to it. This applies to most nodes in a large step, so their
+ * changes are created in a simpler and faster way.
+ */
 function onlyShoved({ created, before, laid, shift }: NodeTrace): boolean {
   if (!laid || created || shift || !before.transform) return false
   for (const field in before) if (field !== 'transform') return false
   return true
 }
 
-/** `changes` says what the step did to a child. */
+/**
+ * Returns the positions of a container's children that a step left in place, by id. `changes` returns what the step did
+ * to a child.
+ */
 export function stillIn(
   group: DocNode,
   changes: (child: DocNode) => { created?: unknown; before?: object } | undefined,
@@ -210,23 +254,23 @@ export function stillIn(
   return still
 }
 
-/** The record as it was before the write. */
+/** Returns a node's record as it was before the write. */
 export function originalOf(node: DocNode, notes: NodeTrace): NodeChange {
   return hasKeys(notes.before) ? { ...node.rec, ...notes.before } : node.rec
 }
 
-/** What a node lay in before the write. */
+/** Returns a node's parent and position key from before the write. */
 function parentBefore({ rec }: DocNode, notes: NodeTrace | undefined): NodeChange['parentIndex'] {
   return notes && 'parentIndex' in notes.before ? notes.before.parentIndex : rec.parentIndex
 }
 
-/** All that a node lay in before the write, from the inside out: one list for all that lay in the same layer. */
+/** Returns the ids of all ancestors that a node had before the write, nearest first. Siblings share one list. */
 export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
   let ref = parentBefore(node, trace.get(node))
   if (!ref) return []
   let known = listsOf.get(trace)
   if (!known) listsOf.set(trace, (known = new Map()))
-  // siblings name their parent by the same object
+  // the records of siblings share this object, so it can be the key of their common list
   const { guid } = ref
   let list = known.get(guid)
   if (!list) {
@@ -245,8 +289,9 @@ export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
 const listsOf = new WeakMap<Trace, Map<GUID, readonly string[]>>()
 
 /**
- * The outgoing message: removals deepest first, then creations and changes, parents before their children.
- * Applied to the records as they were, it gives the records as they are.
+ * Creates the message that describes a write to the store and to other users. It starts with removed nodes, the deepest
+ * first. Created and changed nodes follow, parents before their children. Applied to the old records, it results in the
+ * current ones. `refs` are the ids of the nodes, in the same order.
  */
 export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
   const dense = new DenseBlobs(doc.blobs)
@@ -276,7 +321,7 @@ export function changeMessage(doc: Doc, trace: Trace): { message: Message; refs:
       }
       const { created, before } = notes
       const anew = created || ('type' in before && !isTypeConversion(before.type, node.rec.type))
-      // a node that becomes another kind is a new record to the store
+      // the store can't change the type of most nodes, so the node is removed and created again
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
       const change = anew ? creationOf(node) : changeOf(node, notes, itemChanges)
       send(node, isFlat(change) ? change : rebaseBlobIndices(MODEL, change, dense.index, true))
@@ -319,7 +364,7 @@ function changeOf(
   itemChanges: ItemChange[],
 ): NodeChange {
   const change: NodeChange = { guid }
-  // in the order of writing, where most steps have only these before the others
+  // fields that are in the order of the schema are encoded without sorting, and these two come first in most changes
   if (rec.transform && 'transform' in before) change.transform = rec.transform
   if (rec.size && 'size' in before) change.size = rec.size
   let cleared: number[] | undefined

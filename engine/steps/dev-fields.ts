@@ -1,4 +1,4 @@
-/** What Dev Mode may write, and take back, while a file is only viewed. */
+/** The fields that Dev Mode may write and undo while the user can't edit the file. */
 export const DEV_FIELDS: ReadonlySet<string> = new Set([
   'pluginData',
   'pluginRelaunchData',

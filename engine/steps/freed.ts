@@ -12,25 +12,32 @@ import { cornerOfLeft, isElsewhere } from './others.ts'
 import type { Step } from './steps.ts'
 
 /*
- * Somebody makes a row of some layers and lets them out of it again, and a colleague moves one. The first undo brings the row
- * back, which puts the layer into its order. The next one ends it, and the layer lies where the colleague left it. So does one
- * that the colleague made there.
+ * Keeps what other users do to a layer while an auto layout is off between two of this user's steps. Example: Ada adds
+ * auto layout to a frame and removes it again. Then Ben moves a layer in the frame. Ada's first undo restores the auto
+ * layout, which decides where the layer is. Her second undo removes the auto layout, and the layer must then be where
+ * Ben put it, and not where it was before Ada's steps.
  */
 
-/** A layer that somebody moved while no flow held it, or resized while it was none. */
+/** A layer that another user moved or resized while auto layout was off. */
 interface Freed {
   key: string
-  /** The flow that it lies in again, or is. */
+  /** The id of the container that has auto layout again: the layer's parent, or the layer itself. */
   flow: string
-  /** On its page. */
+  /** The layer's position on the page, as the other user chose it. */
   place?: Matrix
   size?: Vector
 }
 
+/** Whether a step added auto layout to a node. */
 const isBegun = ({ before, after }: NodeEdit = {}) => !isFlow(before?.stackMode) && isFlow(after?.stackMode)
+/** Whether a step removed auto layout from a node. */
 const isEnded = ({ before, after }: NodeEdit) => isFlow(before?.stackMode) && !isFlow(after?.stackMode)
 
-/** Once a step is taken back: `next` are the steps that may follow it, the first of them last. */
+/**
+ * Runs after a step was undone. If that brought back an auto layout, saves the positions and sizes that other users had
+ * chosen without it. They are saved in the earlier step whose undo will remove the auto layout again. `next` are the
+ * steps that can be undone next, the newest last.
+ */
 export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly Step[]): void {
   const found = new Map<Step, Freed[]>()
   for (const freed of freedSince(doc, made, undone)) {
@@ -55,19 +62,25 @@ const recordBefore = (node: DocNode, undone: Trace): NodeChange => {
 
 function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
   const found: Freed[] = []
-  /** `left` is where the step left it: nowhere if it only came since. */
+  /**
+   * Adds a layer to the result if another user moved it while auto layout was off. `around` was its parent at that
+   * time. `left` is its position at the end of the undone step, or undefined if it was added later.
+   */
   const note = (key: string, around: DocNode | null, left?: Matrix) => {
     const node = doc.node(key)
     if (!node?.parent || !around) return
     if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
     const was = recordBefore(node, undone)
-    // a flow that held it there pushed it: nobody moved it
+    // this parent had auto layout as well, which positioned the layer, so no user did
     if (isInFlow(was as SizingNode, recordBefore(around, undone) as SizingNode)) return
     const place = was.transform
     if (place && !(left && isNear(place, left)))
       found.push({ key, flow: node.parent.key, place: multiply(spaceOf(around), place) })
   }
-  /** A flow in which it lies again may stretch it. */
+  /**
+   * Adds a layer to the result if another user resized it outside the auto layout to which undo has returned it. The
+   * auto layout may stretch the layer. `left` is its size at the end of the undone step.
+   */
   const noteSize = (key: string, left: Vector | undefined) => {
     const node = doc.node(key)
     const size = node && undone.get(node)?.before.size
@@ -92,7 +105,10 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
   return found
 }
 
-/** The same step as if it had found the layers so. */
+/**
+ * Returns a step's edits with other old values, as if these layers had had the given positions and sizes before the
+ * step. Undo then restores those.
+ */
 function withFreed(doc: Doc, edits: Edits, freed: readonly Freed[]): Edits {
   for (const { key, flow, place, size } of freed) {
     const [edit, holder] = [edits.get(key), edits.get(flow)]

@@ -23,7 +23,10 @@ const start = () =>
     ),
   )
 
-/** What a colleague does in their own copy comes in as their change. */
+/**
+ * Applies another user's change: runs `act` in a second engine with a copy of the document, and sends the result to
+ * this engine.
+ */
 function colleague(engine: TestEngine, act: (other: TestEngine) => void) {
   const other = testEngine(undefined, 5)
   other.loadKiwi(engine.encodeDocumentKiwi())
@@ -47,14 +50,14 @@ test.each<[string, string, (engine: TestEngine) => void]>([
   ['groups it', '1:1', command('GROUP', '1:1', '1:2')],
   ['frames it', '1:1', command('FRAME_SELECTION', '1:1', '1:2')],
   ['groups it in its frame', '1:4', command('GROUP', '1:4', '1:5')],
-  ['takes its frame away', '1:4', command('UNGROUP', '1:3')],
-  ['takes its turned frame away', '1:7', command('UNGROUP', '1:6')],
-  ['frames what lies in its group', '1:9', command('FRAME_SELECTION', '1:9', '1:10')],
-  ['takes its group away', '1:9', command('UNGROUP', '1:8')],
-  ['puts something else into its group', '1:9', (engine) => engine.moveNodes(['1:1'], '1:8', 0)],
-  ['puts it into a turned frame', '1:1', (engine) => engine.moveNodes(['1:1'], '1:6', 0)],
+  ['ungroups its frame', '1:4', command('UNGROUP', '1:3')],
+  ['ungroups its rotated frame', '1:7', command('UNGROUP', '1:6')],
+  ['frames the layers in its group', '1:9', command('FRAME_SELECTION', '1:9', '1:10')],
+  ['ungroups its group', '1:9', command('UNGROUP', '1:8')],
+  ['adds another layer to its group', '1:9', (engine) => engine.moveNodes(['1:1'], '1:8', 0)],
+  ['moves it into a rotated frame', '1:1', (engine) => engine.moveNodes(['1:1'], '1:6', 0)],
   [
-    'groups it twice and takes one group away',
+    'groups it, frames the group and ungroups it',
     '1:1',
     (engine) => {
       command('GROUP', '1:1', '1:2')(engine)
@@ -63,7 +66,7 @@ test.each<[string, string, (engine: TestEngine) => void]>([
       command('UNGROUP', group)(engine)
     },
   ],
-])('undo and redo move a layer on its page after a colleague %s', (_, ref, act) => {
+])('undo and redo restore a layer’s positions on the page after a colleague %s', (_, ref, act) => {
   const engine = start()
   const others = ['1:1', '1:2', '1:4', '1:5', '1:7', '1:9', '1:10'].filter((each) => each !== ref)
   const places = [box(engine, ref)]
@@ -94,10 +97,10 @@ test.each<[string, string, (engine: TestEngine) => void]>([
 })
 
 test.each<[string, string[], CommandName[]]>([
-  ['its frame had no auto layout', ['1:3'], ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT']],
-  ['it was out of a new row', ['1:4', '1:5'], ['ADD_AUTO_LAYOUT', 'UNGROUP']],
-  ['its new row was a frame', ['1:4', '1:5'], ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT']],
-])('a layer lies where a colleague moved it while %s, once all of that is undone', (_, refs, commands) => {
+  ['the auto layout of its frame was removed', ['1:3'], ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT']],
+  ['its new auto layout was ungrouped', ['1:4', '1:5'], ['ADD_AUTO_LAYOUT', 'UNGROUP']],
+  ['its new auto layout was a plain frame', ['1:4', '1:5'], ['ADD_AUTO_LAYOUT', 'REMOVE_AUTO_LAYOUT']],
+])('after all steps are undone, a layer is where a colleague moved it while %s', (_, refs, commands) => {
   const engine = start()
   engine.setProps(['1:5'], { transform: translation(150, 60) })
   const places = () => ['1:4', '1:5'].map((each) => box(engine, each).slice(0, 2))
@@ -121,16 +124,16 @@ test.each<[string, string[], CommandName[]]>([
 })
 
 test.each<[string, string, (other: TestEngine) => void]>([
-  ['pushes it in the next row', '1:6', (other) => other.moveNodes(['1:2'], '1:6', 0)],
+  ['adds a layer before it in a second auto layout', '1:6', (other) => other.moveNodes(['1:2'], '1:6', 0)],
   [
-    'makes a row of the frame that it went into',
+    'adds auto layout to the frame into which it was moved',
     '1:8',
     (other) => {
       other.setSelection(['1:8'])
       other.runCommand('ADD_AUTO_LAYOUT')
     },
   ],
-])('a layer comes back from a row to where it was, also if a colleague %s', (_, next, act) => {
+])('undo moves a layer out of an auto layout to its old position, even if a colleague %s', (_, next, act) => {
   const engine = start()
   const place = box(engine, '1:1')
   const row = { stackMode: 'HORIZONTAL' } as const
@@ -144,7 +147,7 @@ test.each<[string, string, (other: TestEngine) => void]>([
   expect(box(engine, '1:1')).toEqual(place)
 })
 
-test('a frame has the size that a colleague gave it while it had no auto layout, once all of that is undone', () => {
+test('after all steps are undone, a frame has the size that a colleague gave it while auto layout was off', () => {
   const engine = start()
   engine.setProps(['1:5'], { transform: translation(30, 380) })
   engine.setSelection(['1:3'])
@@ -157,7 +160,7 @@ test('a frame has the size that a colleague gave it while it had no auto layout,
   expect(box(engine, '1:3')).toEqual([900, 0, 640, 610])
 })
 
-test('what a colleague draws in a frame while it had no auto layout lies there once all of that is undone', () => {
+test('after all steps are undone, a layer is where a colleague drew it while auto layout was off', () => {
   const engine = start()
   engine.setSelection(['1:3'])
   engine.runCommand('ADD_AUTO_LAYOUT')
@@ -172,7 +175,7 @@ test('what a colleague draws in a frame while it had no auto layout lies there o
   expect(box(engine, '5:1')).toEqual([1100, 90, 40, 40])
 })
 
-test('nudges before and after a colleague groups a layer are undone as one', () => {
+test('nudges are undone together although a colleague grouped the layer between them', () => {
   const engine = start()
   const nudge = () => {
     engine.txnBeginRun('Nudge', true)
@@ -189,7 +192,7 @@ test('nudges before and after a colleague groups a layer are undone as one', () 
   expect(engine.undoState().canUndo).toBe(false)
 })
 
-test('nudges between which a colleague moves the frame around are taken back after a reload', () => {
+test('nudges can be undone after a reload although a colleague moved and ungrouped the frame around the layers', () => {
   const engine = start()
   const refs = ['1:4', '1:5', '1:1']
   engine.moveNodes(['1:1'], '1:3', 2)
@@ -208,7 +211,7 @@ test('nudges between which a colleague moves the frame around are taken back aft
   expect(box(engine, '1:1')).toEqual(place)
 })
 
-test('a layer goes back to its place when the group that it was taken out of is gone', () => {
+test('undo restores the position of a layer although a colleague has ungrouped the group that it came from', () => {
   const engine = start()
   const place = box(engine, '1:9')
   engine.moveNodes(['1:9'], '0:1', 0)
@@ -217,7 +220,7 @@ test('a layer goes back to its place when the group that it was taken out of is 
   expect(box(engine, '1:9')).toEqual(place)
 })
 
-test('a group whose edge somebody moved stays where it is once its own group is undone, though its frame is gone', () => {
+test('undo of grouping leaves a nested group in place although a colleague has ungrouped the frame around it', () => {
   const engine = start()
   engine.moveNodes(['1:8'], '1:3', 0)
   engine.setProps(['1:9'], { transform: translation(-18, 0) })
@@ -230,10 +233,10 @@ test('a group whose edge somebody moved stays where it is once its own group is 
 })
 
 test.each<[string, (engine: TestEngine) => void]>([
-  ['took it out of', (engine) => engine.moveNodes(['1:9'], '1:3', 0)],
-  ['deleted it in', (engine) => engine.command('DELETE', { refs: ['1:9'] })],
+  ['moved out of', (engine) => engine.moveNodes(['1:9'], '1:3', 0)],
+  ['deleted from', (engine) => engine.command('DELETE', { refs: ['1:9'] })],
 ])(
-  'a layer comes back beside what a colleague moved meanwhile, where one %s a group that is gone',
+  'a layer that was %s a group returns relative to the frame that a colleague has moved, although the group is gone',
   (_, act) => {
     const engine = start()
     engine.moveNodes(['1:8'], '1:3', 0)
@@ -249,7 +252,7 @@ test.each<[string, (engine: TestEngine) => void]>([
   },
 )
 
-test('a layer finds its place in a group though none of those beside it is there any more', () => {
+test('undo restores a layer’s position in a group although a colleague has replaced the group’s other layers', () => {
   const engine = start()
   const place = box(engine, '1:9')
   engine.moveNodes(['1:9'], '0:1', 0)
@@ -262,7 +265,7 @@ test('a layer finds its place in a group though none of those beside it is there
   expect(engine.readNode('1:9')!.parentIndex!.guid).toBe('1:8')
 })
 
-test('layers in a group that a colleague moves in another group stay there when one at its edge goes back', () => {
+test('undo of a move at the edge of a nested group keeps the group’s other layers where a colleague moved them', () => {
   const engine = start()
   command('GROUP', '1:8', '1:2')(engine)
   const move = (each: TestEngine, ref: string, x: number, y: number) =>
@@ -275,7 +278,7 @@ test('layers in a group that a colleague moves in another group stay there when 
   expect(box(engine, '1:10')).toEqual(beside)
 })
 
-test('a layer leaves a group in another group that a colleague has turned since, which stays as it is', () => {
+test('undo moves a layer out of a nested group that a colleague has rotated, and the group’s other layers stay in place', () => {
   const engine = start()
   command('GROUP', '1:8', '1:2')(engine)
   engine.moveNodes(['1:1'], '1:8', 0)
@@ -289,7 +292,7 @@ test('a layer leaves a group in another group that a colleague has turned since,
   expect(places()).toEqual(before)
 })
 
-test('redo moves one layer at the edge of a group that a colleague has put another into, and nothing else', () => {
+test('redo of a move at the edge of a group moves no other layer, although a colleague has added one to the group', () => {
   const engine = start()
   engine.setProps(['1:9'], { transform: translation(-100, -20) })
   const [moved, beside] = [box(engine, '1:9'), box(engine, '1:10')]
@@ -299,7 +302,7 @@ test('redo moves one layer at the edge of a group that a colleague has put anoth
   expect([box(engine, '1:9'), box(engine, '1:10')]).toEqual([moved, beside])
 })
 
-test('undo leaves no empty group behind', () => {
+test('undo removes groups that would be empty', () => {
   const engine = start()
   const groups = () =>
     engine.readNodes(['0:1'], { subtree: true }).flatMap(({ guid, resizeToFit }) => (resizeToFit ? guid : []))
@@ -335,7 +338,7 @@ test.each([
   ['DETACH_INSTANCE', 'taken out', takenOut, [300, 40]],
   ['DETACH_INSTANCE', 'resized', resized, [222, 77]],
 ] as const)(
-  'a card that fills its list, after %s, and %s by a colleague, keeps its size when that is undone',
+  'undo of %s keeps the size of a stretched instance that was %s by a colleague',
   (name, _, act, size) => {
     const engine = testEngine(
       documentOf(

@@ -16,19 +16,25 @@ import { depthOf, type Edits, type NodeEdit, spaceOf, spacesIn } from './change.
 import { cornerOfLeft, isElsewhere, withoutShift } from './others.ts'
 
 /*
- * Layers that a step placed, and that others put into something else since without moving them: their old places still
- * count, but from what they lay in then.
+ * Undo of a move after other users have put the layer into another parent, for example by grouping it, without moving
+ * it on the page. Undo then restores the layer's old position on the page, but leaves it in its new parent.
  */
 
-/** Whether a layer lies in something else than a step left it in. */
+/** Whether a layer has another parent now than at the end of a step. */
 export function isHoused({ parent, rec }: DocNode, { after = {}, corner }: NodeEdit): boolean {
   return after.parentIndex ? isElsewhere(rec, after) : !!corner?.of && corner.of !== parent?.key
 }
 
-/** Asked once the rest of the step is taken back. */
+/**
+ * Returns a layer's transform on the page. It is called after the rest of the step was undone, as that can move
+ * parents.
+ */
 type Place = () => Matrix
 
-/** Where such layers go back to on their page; `isPlanned` says of which the place is known already. */
+/**
+ * Finds the layers of a step that are now in another parent, and returns where undo must move them on the page.
+ * `isPlanned`: whether undo already sets the layer's position in another way.
+ */
 export function placesBefore(
   doc: Doc,
   edits: Edits,
@@ -41,7 +47,8 @@ export function placesBefore(
     if (place) places.set(node, place)
     const { shift, still = {}, corner, after = {} } = edit
     if (!shift) continue
-    // one at the edge of a group takes that along, and has the same place in it then
+    // Only for steps of former versions, which moved a group's origin together with the layer at its edge. The layer's
+    // position in the group is then unchanged, and its old position on the page follows from that of the group.
     const space = after.transform ? corner && multiply(corner, after.transform) : node && spaceOf(node)
     for (const child in still) {
       const [moved, own] = [doc.node(child), still[child]]
@@ -52,24 +59,27 @@ export function placesBefore(
       const by = edits.get(child)?.shift
       if (space && isNear(multiply(space, own), place))
         places.set(moved, () => multiply(withoutShift(space, shift), own))
-      // a group that others moved since only loses what fitting had added to its place, as the layers in it do
+      // if other users have moved this nested group since, undo only reverts what the step added to its origin
       else if (by) places.set(moved, () => withoutShift(place, by))
     }
   }
   return places
 }
 
-/** Whether the flow around a layer says where it lies. */
+/** Whether the auto layout of its parent determines a layer's position. */
 const isPlaced = ({ parent, rec }: DocNode) =>
   !parent || isInFlow(rec as SizingNode, parent.rec as SizingNode)
 
-/** Null for a layer that others didn't put into something else, or moved. */
+/**
+ * Returns where a layer was on the page before a step. Null if another user has moved it since; being put into another
+ * parent at the same position on the page doesn't count as a move.
+ */
 export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place | null {
   const { before = {}, after = {}, corner, left, laid } = edit
   const [old, own] = [before.transform, after.transform]
   if (!corner?.of || !old || !own || laid?.includes('transform')) return null
   const { doc } = node
-  // what a step made goes with it
+  // if the step created the parent, undo removes it and handles the layers in it separately
   if (isPlaced(node) || edits.get(corner.of)?.created) return null
   const around = doc.node(corner.of)
   if (around && pageOf(around) !== pageOf(node)) return null
@@ -86,9 +96,9 @@ export function placeBefore(node: DocNode, edit: NodeEdit, edits: Edits): Place 
   return () => from(isWithin ? spaceOf(around) : withoutShift(corner, edits.get(corner.of!)?.shift))
 }
 
-/** Puts them there, in what holds them now. */
+/** Moves layers to the given positions on the page, without changing their parents. */
 export function putBack(doc: Doc, places: ReadonlyMap<DocNode, Place>) {
-  // one may lie in another
+  // outer layers first, because the layers inside move with them
   for (const node of [...places.keys()].sort((a, b) => depthOf(a) - depthOf(b))) {
     const place = places.get(node)!()
     if (!isNear(place, spaceOf(node)) && isSeenAt(node, place))
@@ -96,7 +106,7 @@ export function putBack(doc: Doc, places: ReadonlyMap<DocNode, Place>) {
   }
 }
 
-/** Whether nothing that holds the layer would cut all of it off there. */
+/** Whether at least a part of a layer would be visible at this position, and not clipped by one of its ancestors. */
 function isSeenAt({ doc, parent, size }: DocNode, place: Matrix): boolean {
   return chain(parent).every((up) => {
     if (!clipsChildren(up)) return true

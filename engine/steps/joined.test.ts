@@ -16,7 +16,7 @@ const groups = documentOf(
   layer('1:10', '0:1', '#', at(0, 300)),
 )
 
-/** Where everything lies, to the hundredth. */
+/** Returns the id, name, parent, position and width of all layers on the page, rounded to hundredths. */
 const places = (engine: TestEngine) =>
   engine
     .readNodes(['0:1'], { subtree: true })
@@ -36,7 +36,9 @@ function move(engine: TestEngine, ref: string, by: number) {
   engine.setProps([ref], { transform: { ...transform!, m02: transform!.m02 + by } })
 }
 
-/** Several writes that become one step, as an agent's answer does. */
+/**
+ * Runs several writes of an agent that are merged into one undo step. `undoTo` is the undo history that gets the step.
+ */
 function inOneStep(engine: TestEngine, undoTo: number, ...writes: (() => void)[]) {
   for (const write of writes) {
     engine.actorBegin(4, { label: 'Agent', merge: true, undoTo })
@@ -45,7 +47,7 @@ function inOneStep(engine: TestEngine, undoTo: number, ...writes: (() => void)[]
   }
 }
 
-test('grouped layers go back to their places when a step of several writes is undone, also after reopening', () => {
+test('undo of a step with several writes restores the positions of grouped layers, also after reopening the file', () => {
   const engine = testEngine(groups)
   const start = places(engine)
   inOneStep(
@@ -64,7 +66,7 @@ test('grouped layers go back to their places when a step of several writes is un
   expect(places(again)).toEqual(start)
 })
 
-test('an agent that moved only the outermost layer of a group can undo it', () => {
+test('an agent can undo the move of a layer at the edge of a group', () => {
   const engine = testEngine(groups)
   const start = places(engine)
   inOneStep(engine, 4, () => move(engine, '1:2', -64))
@@ -73,7 +75,7 @@ test('an agent that moved only the outermost layer of a group can undo it', () =
   expect(places(engine)).toEqual(start)
 })
 
-test('layers of a group in a row lie where they are put, and stay there when a push of the row is undone', () => {
+test('layers of a group in an auto layout keep the user’s positions when an agent’s change of the layout is undone', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 10 }),
@@ -96,19 +98,22 @@ test('layers of a group in a row lie where they are put, and stay there when a p
 test.each<[string, (engine: TestEngine) => void]>([
   ['moved out of', (engine) => engine.moveNodes(['1:3'], '1:6', 0)],
   ['deleted from', (engine) => engine.runCommand('DELETE', { refs: ['1:3'] })],
-])('a layer %s a group comes back where it lay, though others moved what lies at the edge', (_, take) => {
-  const engine = testEngine(groups)
-  inOneStep(engine, 4, () => take(engine))
-  move(engine, '1:2', 40)
-  // a later write of the same answer knows of that, too
-  inOneStep(engine, 4, () => engine.setProps(['1:10'], { name: 'Renamed' }))
-  move(engine, '1:2', -10)
-  engine.actorUndo(4, false)
-  expect(engine.pageBox(['1:3'])).toMatchObject({ x: 650, y: 0 })
-})
+])(
+  'undo restores the position of a layer that was %s a group, although the user has moved a layer at the group’s edge',
+  (_, take) => {
+    const engine = testEngine(groups)
+    inOneStep(engine, 4, () => take(engine))
+    move(engine, '1:2', 40)
+    // this write is merged with the agent's first one, although the user has moved a layer in between
+    inOneStep(engine, 4, () => engine.setProps(['1:10'], { name: 'Renamed' }))
+    move(engine, '1:2', -10)
+    engine.actorUndo(4, false)
+    expect(engine.pageBox(['1:3'])).toMatchObject({ x: 650, y: 0 })
+  },
+)
 
 test.each(['1:2', '1:3'])(
-  'what an answer deleted from a group comes back in its place after somebody ungrouped that (%s)',
+  'undo restores the position of a layer that an agent deleted from a group, although the user has ungrouped it (%s)',
   (ref) => {
     const engine = testEngine(groups)
     const { x, y } = engine.pageBox([ref])!
@@ -119,7 +124,7 @@ test.each(['1:2', '1:3'])(
   },
 )
 
-test('layers that somebody grouped in a group stay there when an answer’s move at its edge is undone', () => {
+test('undo of an agent’s move at the edge of a group doesn’t move layers that the user has grouped in it', () => {
   const engine = testEngine(groups)
   const boxes = () => ['1:3', '1:4'].map((ref) => engine.pageBox([ref]))
   const before = boxes()
@@ -129,7 +134,7 @@ test('layers that somebody grouped in a group stay there when an answer’s move
   expect(boxes()).toEqual(before)
 })
 
-test('a layer that was moved and then deleted in one step comes back into what it lay in', () => {
+test('a layer that was moved and then deleted in one step returns to its original parent', () => {
   const engine = testEngine(groups)
   const start = places(engine)
   inOneStep(
@@ -142,7 +147,7 @@ test('a layer that was moved and then deleted in one step comes back into what i
   expect(places(engine)).toEqual(start)
 })
 
-test('any mix of writes to groups and auto layout is undone and redone as a whole', () => {
+test('a step of random writes to groups and auto layout is undone and redone completely', () => {
   const refs = ['1:1', '1:2', '1:3', '1:4', '1:5', '1:6', '1:7', '1:8', '1:9', '1:10']
   for (let seed = 0; seed < 60; seed++) {
     const next = random(seed)
@@ -171,7 +176,7 @@ test('any mix of writes to groups and auto layout is undone and redone as a whol
   }
 })
 
-test('what people do to other layers is as if there had been no answer, once that is undone', () => {
+test('after an agent’s step is undone, the user’s changes to other layers are as if the step had never existed', () => {
   const [theirs, others] = [
     ['1:3', '1:7', '1:9', '1:10'],
     ['1:1', '1:2', '1:4', '1:5', '1:6'],

@@ -25,7 +25,10 @@ import {
   withoutShift,
 } from './others.ts'
 
-/** What lay between two steps, the second of which left the document as it is. */
+/**
+ * The state of the document between two steps, just before the second one. It is computed from the current document,
+ * which must be as the second step left it.
+ */
 class Between {
   constructor(
     readonly doc: Doc,
@@ -33,7 +36,7 @@ class Between {
     readonly second: Edits,
   ) {}
 
-  /** A record as the second step found it. */
+  /** Returns a node's record as it was just before the second step. */
   found(ref: GUID | string | undefined): NodeChange | undefined {
     if (!ref) return undefined
     const key = typeof ref === 'string' ? ref : guidKey(ref)
@@ -42,9 +45,12 @@ class Between {
     return edit?.removed ?? (rec ? { ...rec, ...edit?.before } : this.first.get(key)?.removed)
   }
 
+  /** Returns the record of a layer's parent as it was just before the second step. */
   around = ({ parentIndex }: Partial<NodeChange>) => this.found(parentIndex?.guid)
 
-  /** What a layer's place counts from, on its page. */
+  /**
+   * Returns the coordinate system on the page to which a layer's position was relative, just before the second step.
+   */
   spaceOf(rec: Partial<NodeChange>): Matrix {
     let space = IDENTITY
     let up = this.around(rec)
@@ -55,6 +61,7 @@ class Between {
     return space
   }
 
+  /** Returns the coordinate system of the children of the node with this id, just before the second step. */
   spaceIn = (key: string): Matrix | undefined => {
     const guid = this.found(key) && parseGuid(key)
     return guid && this.spaceOf({ parentIndex: { guid, position: '' } })
@@ -62,9 +69,11 @@ class Between {
 }
 
 /**
- * Two steps as one: the first's old values, the second's new ones; what others changed in between goes back to what
- * they made of it. Their letters stand among the old ones; but what an `answer` wrote over is theirs as a whole, a text
- * as well as a layer that the answer had made. The document is as the second step left it.
+ * Merges two undo steps into one, with the old values of the first step and the new values of the second. If other
+ * users changed a value between the steps, undo of the merged step restores the value that they set. What they typed in
+ * a text is merged into the old text. `isAnswer`: the steps belong to an agent. Texts and new layers of the agent that
+ * the user changed between the steps are then restored exactly as the user left them. The document must be as the
+ * second step left it.
  */
 export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = false): Edits {
   const first = asFound(new Between(doc, earliest, second))
@@ -107,7 +116,7 @@ export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = 
       })
     }
   }
-  // one step may have brought a layer in, and the other moved the group
+  // a layer may have been added to a group in one step, while the other step moved the group's origin
   for (const [key, edit] of merged) {
     const group = edit.shift && doc.node(key)
     if (group)
@@ -119,7 +128,10 @@ export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = 
   return merged
 }
 
-/** The first step's edits with what layers go back to in groups as the second found it, and left it. */
+/**
+ * Adapts the first step's edits to groups that changed before the second step. If a group's origin has moved, the
+ * positions to which undo returns layers in it are converted. `left` is updated to describe the group as it is now.
+ */
 function asFound(between: Between): Edits {
   const { doc, first } = between
   const edits = new Map(refitted(first, (key) => between.found(key), between.spaceIn))
@@ -131,13 +143,14 @@ function asFound(between: Between): Edits {
   return edits
 }
 
-/** That of the step which gave the layer its place. */
+/** Returns the parent's coordinate system from the step that last set the layer's position. */
 const cornerOfBoth = (earlier: NodeEdit, later: NodeEdit) =>
   'transform' in (later.after ?? {}) ? later.corner : earlier.corner
 
 /**
- * Of the layers that the first step made those that somebody changed before the second wrote over that, or took them
- * away, with what lies in them. Of what went, all that went with it: it can only come back as a whole.
+ * Returns the ids of layers that the first step created and that other users changed before the second step overwrote
+ * or deleted them, including the layers inside. Undo must restore these as the other users left them. If the second
+ * step deleted such a layer together with others, all of them are included, since they can only be restored as a whole.
  */
 function takenOver(between: Between): Set<string> {
   const { doc, first, second } = between
@@ -150,7 +163,7 @@ function takenOver(between: Between): Set<string> {
     const made = first.get(key)?.created
     const rec = made && between.found(key)
     if (removed) {
-      // somebody else's layer in there needs what it lay in, too
+      // a layer that the first step didn't create belongs to another user, and restoring it requires its parents
       const isTheirs = rec ? isEdited(rec, between.around(rec), made) : !first.has(key)
       if (isTheirs) tops.add(topOf(key))
     } else if (rec && isEdited(rec, between.around(rec), made, before)) {
@@ -166,14 +179,20 @@ function takenOver(between: Between): Set<string> {
   return theirs
 }
 
-/** Where others have put a layer somewhere else since, that is theirs, and so is its place there. */
+/**
+ * Removes the parent and the position from a step's edit if other users have moved the layer to another parent since.
+ * Undo then leaves both as the other users chose them.
+ */
 function sincePut(edit: NodeEdit, rec: NodeChange): NodeEdit {
   if (!edit.before!.parentIndex || !isElsewhere(rec, edit.after!)) return edit
   const without = ({ parentIndex, transform, ...fields }: Partial<NodeChange>) => fields
   return { ...edit, before: without(edit.before!), after: without(edit.after!) }
 }
 
-/** A step's old values; of what others changed between it and the next, as that one found it. */
+/**
+ * Returns the old values for the merged step. These are the old values of the first step, except for fields that other
+ * users changed between the two steps: their values are used instead.
+ */
 function firstValues(
   earlier: NodeEdit,
   { before: next = {}, removed }: NodeEdit,
@@ -198,14 +217,17 @@ function firstValues(
     } else if (BOX.has(field)) values[field] = boxValue(field, earlier, between.found(key)!, between)
     else values[field] = now
   }
-  // a text that was put together of what two people typed is named by all of it
+  // a text layer is named after its text, which may now contain what several users typed
   const text = values.textData as TextData | undefined
   if ('name' in values && text !== before.textData && between.found(key)!.autoRename)
     values.name = nameOf(text?.characters ?? '') || values.name
   return values as Partial<NodeChange>
 }
 
-/** The old place of a layer that others only put into something else before the next step, as it counts there. */
+/**
+ * Returns the old position of a layer that other users have put into another parent between the steps, relative to that
+ * parent. Null if they also moved the layer on the page.
+ */
 function housedPlace({ before = {}, after = {}, corner }: NodeEdit, rec: NodeChange, between: Between) {
   const { parentIndex, transform } = rec
   const [old, own] = [before.transform, after.transform]
@@ -220,7 +242,10 @@ function housedPlace({ before = {}, after = {}, corner }: NodeEdit, rec: NodeCha
 
 const BOX: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
 
-/** The same for where a layer lies and how large it is, which layout may have changed alone. */
+/**
+ * Returns the old parent, position or size of a layer for the merged step. If only layout changed the value between the
+ * two steps, that is the old value of the first step.
+ */
 function boxValue(
   field: string,
   { before = {}, after = {}, shift, corner }: NodeEdit,
@@ -229,7 +254,7 @@ function boxValue(
 ) {
   const around = between.around(rec)
   if (field === 'size') return withoutFill(rec, around, after.size, before.size) ?? rec.size
-  // among the same layers another place says nothing about where it lay before
+  // if the first step changed the parent, undo returns the layer to the old one, however it was reordered since
   if (field === 'parentIndex') return isElsewhere(before, after) ? before.parentIndex : rec.parentIndex
   const now = around && isGroup(around) ? between.spaceOf(rec) : undefined
   const back = placeBack(rec, around, before, after, refitBy(rec, after.transform, corner, now))
@@ -239,7 +264,7 @@ function boxValue(
     const place = multiply(between.spaceOf(rec), own)
     return storedMatrix(multiply(invert(between.spaceOf(before)), place))
   }
-  // a group that goes back takes what fitting added to its corner from all places in it
+  // undo moves the group's origin back by this shift, so the position in the group must compensate for it
   const { x = 0, y = 0 } = (around && between.first.get(guidKey(around.guid!))?.shift) ?? {}
   return moved(own, x, y)
 }

@@ -14,35 +14,50 @@ import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'
 import { changesFlow, depthOf, type Edits, editOf, groupLeft, spaceOf } from './change.ts'
 
-/** Of a step's edits, or of its changed fields, so many are measured; the others are taken to be like them. */
+/**
+ * How many edits or fields of a step are measured to estimate its memory use. The remaining ones are assumed to be of
+ * the same size.
+ */
 const MEASURED = 200
 
-/** The places of a changed field's row, and how many they are. */
+/**
+ * The offsets of the values in a row of `KeptEdits.rows`. Each row describes one changed field and consists of `ROW`
+ * values.
+ */
 export const [GUID, FIELD, BEFORE, AFTER, LAID, CORNER, ROW] = [0, 1, 2, 3, 4, 5, 6] as const
 
-/** So many numbers say where a layer was and is, or how large. */
+/** How many numbers are stored for a layer's old and new position, or for its old and new size. */
 const BOX = 4
 
-/** A layer that a step put elsewhere, what it lay in, and what it lay in then if that was something else. */
+/**
+ * A layer that a step reordered or moved to another parent. `from` is the old parent, and `into` the new one if it is a
+ * different one.
+ */
 interface Placed {
   key: GuidText
   from: Guid
   into?: Guid
 }
 
-/** Stands in a row for an old place or size, with the new one's: AFTER says where the numbers of both begin. */
+/**
+ * The value of `BEFORE` in a row whose old and new position or size are stored in the separate list of numbers. `AFTER`
+ * then has the index of the first of these numbers.
+ */
 const PACKED = Symbol('packed')
 
+/** Whether a transform only moves a layer, without rotating or scaling it. */
 const isUpright = ({ m00, m01, m10, m11 }: Matrix) => m00 === 1 && m01 === 0 && m10 === 0 && m11 === 1
 
 /**
- * A step's edits while it lies in a history. Most steps are never taken back, and one over a thousand layers would
- * keep ten thousand small objects alive for that, which makes every later step wait for the collector. So changed
- * fields lie in one flat list until somebody asks for them, and places and sizes as mere numbers.
+ * The edits of a step in an undo history, in a compact form. Most steps are never undone, but a step over a thousand
+ * layers would keep ten thousand small objects in memory and slow down garbage collection during all later steps. So
+ * changed fields are stored in one flat list, and positions and sizes as plain numbers. `unpack` restores the objects
+ * when they are needed.
  */
 export class KeptEdits {
-  /** Roughly the memory that it holds on to. */
+  /** The approximate memory use, in bytes. */
   readonly bytes: number
+  /** Creates the edits of a step from the change log of its write. */
   static of(trace: Trace): KeptEdits {
     const whole: Edits = new Map()
     let [count, boxes] = [0, 0]
@@ -53,7 +68,7 @@ export class KeptEdits {
         if (field === 'size' || field === 'transform') boxes++
       }
     })
-    // with all its room from the start: growing it would copy it several times
+    // creates the list at its full length, as a growing list would be copied several times
     const rows = new Array<unknown>(count * ROW)
     const numbers = new Array<number>(boxes * BOX)
     let [at, packed] = [0, 0]
@@ -113,19 +128,23 @@ export class KeptEdits {
   }
 
   constructor(
+    /** Edits that don't fit into rows, such as those of created and removed nodes. */
     readonly whole: Edits,
-    /** Those of one node follow each other. */
+    /** One row for each changed field. The rows of a node follow each other. */
     readonly rows: readonly unknown[] = [],
     private readonly numbers: readonly number[] = [],
-    /** Whether it only gives layers other places and plain values, parents before their children. */
+    /**
+     * Whether the step only changed positions and simple values of existing layers, and the rows list parents before
+     * their children. The step's message can then be encoded directly from the rows (`PlainChange`).
+     */
     readonly plain = false,
   ) {
     this.bytes = editBytes(whole) + rowBytes(rows)
   }
 
-  /** Whether it wrote nothing but these fields. */
+  /** Whether the step wrote no other fields than these. */
   isOnly(fields: ReadonlySet<string>): boolean {
-    // a step that another joined, or that was stored, has all its edits here
+    // steps that were merged with another one or loaded from storage have all their edits in `whole`
     for (const { before, shift } of this.whole.values()) {
       if (!before || shift) return false
       for (const field in before) if (!fields.has(field)) return false
@@ -135,7 +154,7 @@ export class KeptEdits {
     return true
   }
 
-  /** The old or the new value in the row that begins at `row`. */
+  /** Returns the old or the new value of the field that is described by the row at index `row`. */
   valueAt(row: number, side: typeof BEFORE | typeof AFTER): unknown {
     const { rows, numbers } = this
     if (rows[row + BEFORE] !== PACKED) return rows[row + side]
@@ -144,7 +163,10 @@ export class KeptEdits {
     return rows[row + FIELD] === 'size' ? { x, y } : { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
   }
 
-  /** Writes the new place or size that a row holds as mere numbers; false for another row. */
+  /**
+   * If a row stores its values as plain numbers, encodes the new position or size. Returns false for other rows.
+   * `field` is the field's number in the schema.
+   */
   writeBox(buffer: ByteBuffer, row: number, field: number): boolean {
     const { rows, numbers } = this
     if (rows[row + BEFORE] !== PACKED) return false
@@ -164,7 +186,7 @@ export class KeptEdits {
     return true
   }
 
-  /** Whether it changed one of these layers. */
+  /** Whether the step changed one of these layers. */
   touches(keys: ReadonlySet<GuidText>): boolean {
     for (const key of this.whole.keys()) if (keys.has(key as GuidText)) return true
     const { rows } = this
@@ -173,7 +195,7 @@ export class KeptEdits {
   }
 
   #placed: readonly Placed[] | undefined
-  /** The layers that it gave another place among others, or put into something else. */
+  /** The layers that the step reordered or moved to another parent. */
   get placed(): readonly Placed[] {
     return (this.#placed ??= this.#findPlaced())
   }
@@ -192,12 +214,12 @@ export class KeptEdits {
     return placed
   }
 
-  /** Whether it puts layers of a group into something else. */
+  /** Whether the step moved layers out of this group, or reordered them in it. */
   takesOutOf(group: Guid): boolean {
     return this.placed.some(({ from }) => sameGuid(from, group))
   }
 
-  /** The same step, which brings a layer that it removed back with other fields. */
+  /** Returns a copy of the edits with other fields for a removed layer, which undo will restore. */
   withRemoved(key: string, fields: Partial<NodeChange>): KeptEdits {
     const edit = this.whole.get(key)!
     return this.withWhole(new Map(this.whole).set(key, { ...edit, removed: { ...edit.removed, ...fields } }))
@@ -207,7 +229,7 @@ export class KeptEdits {
     return new KeptEdits(whole, this.rows, this.numbers, this.plain)
   }
 
-  /** Made anew each time. */
+  /** Returns the edits by node id, in a new map that the caller may change. */
   unpack(): Edits {
     const { rows } = this
     const edits: Edits = new Map(this.whole)
@@ -231,6 +253,7 @@ const sameGuid = (a: Guid, b: Guid) => a.localID === b.localID && a.sessionID ==
 
 const bothUpright = (a: unknown, b: unknown) => isUpright(a as Matrix) && isUpright(b as Matrix)
 
+/** Whether the changes of a node don't fit into rows, so that they are stored as an object. */
 const isWhole = ({ created, removed, before, shift }: NodeTrace, node: DocNode) =>
   created || removed || shift !== undefined || !!groupLeft(node, before) || changesFlow(node, before)
 

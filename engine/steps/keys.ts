@@ -2,22 +2,37 @@ import { keyAfter, keyBetween, keysBetween } from '../../src/shared/schema/index
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 
-/** Longer keys are a sign of thousands of insertions at one place: the siblings get fresh ones. */
+/**
+ * Maximum length of a position key, which determines a node's order among its siblings. Keys become so long after
+ * thousands of insertions at the same index. The siblings then get new, short keys.
+ */
 const LONGEST_KEY = 64
 
-/** Other programs' files may bring keys of letters that none is made of here. */
+/**
+ * Matches keys of printable ASCII characters. Files of other programs can contain other keys, and no new key can be
+ * computed between those.
+ */
 const SOUND = /^[ -~]*$/
 
-/** Of so many keys one after another at the end of a list, the last is a character longer than the first. */
+/**
+ * The number of different characters in position keys. If more nodes than this are appended one after another, their
+ * keys become longer.
+ */
 const DIGITS = 94
 
-/** Many keys that stay short where nothing lies on one side: there they all go in front of the next single one. */
+/**
+ * Returns many short keys between two others. At the beginning or end of a list, where one side is open, all of them
+ * are sorted before the key that a single new node would get there.
+ */
 function keysWithin(low: string, high: string | null, count: number): string[] {
   if (low === '') return keysBetween(high === null ? '!' : keyBetween('', high, 'HIGH'), high ?? '~', count)
   return keysBetween(low, high ?? keyAfter(low), count)
 }
 
-/** Keys for `count` new children in front of the first `index` ones of `siblings`; null where nothing fits between. */
+/**
+ * Returns position keys for `count` new children that are inserted at `index` among `siblings`. Null if no keys fit
+ * between those of the neighbours.
+ */
 export function freeKeys(siblings: readonly DocNode[], index: number, count: number): string[] | null {
   const at = Math.max(0, Math.min(index, siblings.length))
   const keyOf = (i: number) => siblings[i]?.rec.parentIndex?.position ?? ''
@@ -33,8 +48,9 @@ function keysThatFit(low: string, high: string | null, count: number): string[] 
 }
 
 /**
- * The same in any case: peers produce equal keys daily, and nothing fits between those; then siblings get fresh keys
- * first. As few as can be: what a colleague adds meanwhile has its place by the keys that the others had.
+ * Returns position keys for `count` new children at `index`, like `freeKeys`, but always succeeds. If no keys fit,
+ * because other clients have created equal ones, some siblings get new keys first. These should be as few as possible,
+ * since other users may be inserting layers next to them by their old keys.
  */
 export function placeKeys(doc: Doc, siblings: readonly DocNode[], index: number, count: number): string[] {
   const free = freeKeys(siblings, index, count)

@@ -8,11 +8,11 @@ import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import type { Matrix } from '../layer.ts'
 
-/** Smaller differences between a record and its layout aren't worth a write. */
+/** Smaller differences between a recorded position or size and the computed one aren't stored. */
 const TOLERANCE = 0.001
 const far = (a: number, b: number) => Math.abs(a - b) > TOLERANCE
 
-// shared by the thousands of edits that one step may have
+// lists of field names, which are shared by all edits because a step may have thousands
 const [SIZE, PLACE, BOX] = [['size'], ['transform'], ['size', 'transform']]
 
 const isElsewhere = (a: Matrix, b: Matrix) =>
@@ -23,7 +23,10 @@ const isElsewhere = (a: Matrix, b: Matrix) =>
   far(a.m10, b.m10) ||
   far(a.m11, b.m11)
 
-/** Copies what layout changed, starting from what the step wrote, into the records, and notes that it was layout. */
+/**
+ * At the end of a write, stores the positions and sizes that layout has computed in the records. Adds them to the
+ * write's change log, marked as changed by layout.
+ */
 export function storeLayout(doc: Doc, trace: Trace) {
   for (const node of hooks.stored(doc, trace)) {
     const { size, transform, rec } = node
@@ -48,13 +51,13 @@ export function storeLayout(doc: Doc, trace: Trace) {
     doc.keepLaid(node, resized ? exactSize(size) : null, shoved ? exactMatrix(place) : null)
     if (place !== transform) doc.place(node, { transform })
   }
-  // the layout that these values came from is done
+  // storing the results has marked the nodes as changed, but their layout is up to date
   doc.marked.clear()
 }
 
 /**
- * Whether a step only gives groups another beginning, and all lies where it lay: so it is when the only layer of a group in
- * a row is moved, since the row puts the group back.
+ * Whether a write changes only the recorded positions of groups, while all layers stay where they are. This happens
+ * when the user moves the only layer of a group in an auto layout, which then moves the group back.
  */
 export function movesNothing(doc: Doc, trace: Trace): boolean {
   const groups = doc.fitsBefore
@@ -71,7 +74,10 @@ export function movesNothing(doc: Doc, trace: Trace): boolean {
   return [...groups.keys()].every(({ nodes }) => nodes.every(stays))
 }
 
-/** Tells which of a step's fields only layout wrote. The places in a flow follow from the order there: they are most. */
+/**
+ * Returns the entries of a step's message that say which fields only layout changed. Positions in an auto layout are
+ * omitted. They are the most frequent, and follow from the order of the layers.
+ */
 export function laidIn(trace: Trace): ItemChange[] {
   const told: ItemChange[] = []
   const alike = new Map<string[], string[]>()
@@ -97,6 +103,7 @@ export function laidIn(trace: Trace): ItemChange[] {
   return told
 }
 
+/** Whether the write itself set a node's position. */
 const isSaid = (node: DocNode, trace: Trace) => {
   const { created, before = {} } = trace.get(node) ?? {}
   return created || 'transform' in before

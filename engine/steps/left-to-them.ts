@@ -11,15 +11,19 @@ import type { DocNode } from '../doc/node.ts'
 import type { Step } from './steps.ts'
 
 /*
- * Somebody deletes a frame while a colleague is at work in it. Undo brings the frame back with what they made of it: what
- * they deleted there stays theirs, and what they drew there lies in it.
+ * Undo of a deletion after other users have worked in the deleted frame. Layers that they deleted in it stay deleted,
+ * and layers that they added to it are in the frame again.
  */
 
+/** Returns the newest undo step that deleted a layer, and can therefore restore it. */
 type Removal = (key: GuidText) => Step | undefined
 
 const parentOf = ({ parentIndex }: NodeChange = {}) => (parentIndex ? guidKey(parentIndex.guid) : '')
 
-/** A layer that a colleague deleted by itself only went along with the frame: it's their undo that brings it back. */
+/**
+ * Removes layers from this user's deletion steps if another user has deleted the same layers individually, and not with
+ * the whole frame. Undo then restores the frame without them, because only the other user's undo may bring them back.
+ */
 export function leaveRemoved(message: Message, removal: Removal): void {
   const gone = removedIn(message)
   for (const { theirs } of message.overruled ?? [])
@@ -45,7 +49,10 @@ export function leaveRemoved(message: Message, removal: Removal): void {
 
 type Home = Pick<NodeChange, 'transform'> & { parentIndex: ParentIndex }
 
-/** The step that removed what a layer was made in puts it there when it is undone, if it still lies where it does now. */
+/**
+ * Extends the step that deleted a layer's intended parent, so that undo puts the layer into that parent. It only does
+ * so if the layer is still where it is now.
+ */
 function takeHome({ key, rec }: DocNode, before: Home, removal: Removal) {
   const step = removal(guidKey(before.parentIndex.guid))
   if (!step || step.edits.whole.has(key)) return
@@ -53,10 +60,15 @@ function takeHome({ key, rec }: DocNode, before: Home, removal: Removal) {
   step.edits = step.edits.withWhole(new Map(step.edits.whole).set(key, { before, after }))
 }
 
-/** What colleagues put into layers that are deleted here, until merging has found it a place outside. */
+/**
+ * Layers that other users have put into a parent which is deleted here. Merging soon moves such a layer out of the
+ * missing parent. Until then, this remembers the intended parent, so that undo of the deletion can return the layer to
+ * it.
+ */
 export class Homeless {
   readonly #places = new Map<GuidText, Home>()
 
+  /** Processes another user's change after it was applied to the document. */
   met(doc: Doc, { sessionID, nodeChanges = [], overruled = [] }: Message, removal: Removal): void {
     const rehoused = new Set<GuidText>()
     for (const { theirs: { guid, parentIndex, transform } = {} } of overruled) {
@@ -70,14 +82,14 @@ export class Homeless {
       const node = doc.node(guid)
       if (!node) continue
       if (!doc.node(parentIndex.guid)) {
-        // without a position the layer was only reordered, by somebody who still saw it there
+        // a change without a transform only reorders a layer that its author still saw in this parent
         const isPut = phase === 'CREATED' || transform
         if (isPut && removal(guidKey(parentIndex.guid))) this.#places.set(key, { parentIndex, transform })
         continue
       }
       const home = this.#places.get(key)
       this.#places.delete(key)
-      // merging speaks for nobody: otherwise somebody put it there
+      // changes without a session id come from merging; in all others, a user has chosen the new parent
       if (home && (!sessionID || rehoused.has(key))) takeHome(node, home, removal)
     }
   }

@@ -4,14 +4,14 @@ import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { hooks } from '../hooks.ts'
 
-/** Frames in frames, "1:1" around all. */
+/** Creates frames that are nested in each other. The outermost one has the id "1:1". */
 const nested = (levels: number, more: object = {}) =>
   Array.from({ length: levels }, (_, i) =>
     layer(`1:${i + 1}`, i ? `1:${i}` : '0:1', '!', { type: 'FRAME', ...more }),
   )
 const refused = { status: E_INVALID, error: { code: 'too-deep', n: MOST_NESTED } }
 
-test('no step nests layers deeper than documents go', () => {
+test('a command that would nest layers too deeply is refused', () => {
   const engine = testEngine(
     documentOf(...nested(MOST_NESTED - 1), layer('2:1', '0:1', '"', { type: 'FRAME' })),
   )
@@ -21,13 +21,13 @@ test('no step nests layers deeper than documents go', () => {
   const before = engine.it.doc.size
   expect(group()).toMatchObject(refused)
   expect(engine.it.doc.size).toBe(before)
-  // what comes after isn't swallowed
+  // the next command isn't affected by the refused one
   engine.events()
   expect(engine.runCommand('GROUP', { refs: ['2:1'] }).status).toBe(OK)
   expect(engine.events().some(({ type }) => type === 'DOCUMENT_CHANGED')).toBe(true)
 })
 
-test('a step that nests thousands of layers is taken back whole', () => {
+test('a step that nests thousands of layers is reverted completely', () => {
   const engine = testEngine(documentOf(layer('2:1', '0:1', '"')))
   const before = engine.it.doc.size
   engine.txnBegin('Nest')
@@ -43,8 +43,8 @@ test('a step that nests thousands of layers is taken back whole', () => {
 test.each([
   ['frames', {}],
   ['groups', { resizeToFit: true }],
-  ['flows', { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT', stackPaddingBottom: 0 }],
-])('a document with thousands of %s in each other opens, and comes out of it', (_, more) => {
+  ['auto layouts', { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT', stackPaddingBottom: 0 }],
+])('a document with thousands of nested %s can be opened and edited', (_, more) => {
   const engine = testEngine(documentOf(...nested(3000, more), layer('2:1', '1:3000', '!')))
   expect(engine.hitTest(5, 5).length).toBeGreaterThan(0)
   expect(engine.readNodes(['2:1'])[0]?.size).toEqual({ x: 100, y: 100 })
@@ -52,7 +52,7 @@ test.each([
   expect(engine.runCommand('UNGROUP', { refs: ['1:2990'] }).status).toBe(OK)
 })
 
-test('a step that fails at its end is taken back, and the next ones are told', () => {
+test('a step that fails during layout is reverted, and the next one is reported as usual', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!')))
   const layout = vi.spyOn(hooks, 'layout').mockImplementation(() => {
     throw new RangeError('Maximum call stack size exceeded')
@@ -64,7 +64,7 @@ test('a step that fails at its end is taken back, and the next ones are told', (
   engine.setProps(['1:1'], { size: { x: 8, y: 8 } })
   const refs = engine.events().flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? event.refs : []))
   expect(refs).toEqual(['1:1'])
-  // nor does an undo that fails lose its step
+  // after an undo that fails, the step can still be undone
   const again = vi.spyOn(hooks, 'layout').mockImplementation(() => {
     throw new RangeError('Maximum call stack size exceeded')
   })

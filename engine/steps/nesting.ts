@@ -2,20 +2,23 @@ import { type DocNode, MOST_NESTED } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { ancestorsOf, depthOf } from './change.ts'
 
-/** Whether a write puts layers deeper than documents may go. Where they lay so deep before, they may come up. */
+/**
+ * Whether a write nests layers deeper than `MOST_NESTED` allows. Layers that were nested too deeply before may move,
+ * but not even deeper.
+ */
 export function nestsDeeper(trace: Trace): boolean {
   let deeper = false
-  // siblings come together
+  // siblings usually follow each other in the log, so the depth of the last parent is kept
   let parent: DocNode | null = null
   let depth = 0
   trace.forEach(({ created, removed, before }, node) => {
-    // what lies on no page may lie in a circle
+    // the parents of a node that is on no page can form a cycle
     if (deeper || removed || !node.page || !(created || 'parentIndex' in before)) return
     if (node.parent !== parent || !parent) {
       parent = node.parent
       depth = levelIn(depthOf(node))
     }
-    // what was made lists each of its layers itself
+    // the layers inside a created layer are in the log themselves, and checked on their own
     if (created) deeper = depth > MOST_NESTED
     else if (depth + heightOf(node, MOST_NESTED - depth) > MOST_NESTED)
       deeper = depth > levelIn(ancestorsOf(node, trace).length)
@@ -23,10 +26,16 @@ export function nestsDeeper(trace: Trace): boolean {
   return deeper
 }
 
-/** The document and the page count as none. */
+/**
+ * Converts a number of ancestors into a nesting level. The document and the page are among the ancestors, and a layer
+ * directly on the page has level 1.
+ */
 const levelIn = (parents: number) => parents - 1
 
-/** How many levels lie in a node; no more are counted than one above `most`. */
+/**
+ * Returns the number of levels that are nested in a node, but counts only until it exceeds `most`. If the contents
+ * aren't decoded yet and have at most `most` levels, returns 0.
+ */
 function heightOf(node: DocNode, most: number): number {
   if (node.packed && node.unread!.heightOf(node.index) <= most) return 0
   let height = 0

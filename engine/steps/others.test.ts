@@ -26,7 +26,10 @@ const put = (engine: TestEngine, ...nodeChanges: object[]) =>
   )
 const set = (engine: TestEngine, ref: string, fields: object) => engine.setProps([ref], fields)
 
-/** One write of an agent's answer, whose writes are one step of a history of its own. */
+/**
+ * Runs one write of an agent's response. All these writes are merged into one step, in an undo history of the agent's
+ * own.
+ */
 function answer(engine: TestEngine, write: () => void) {
   engine.actorBegin(4, { label: 'Agent', merge: true, undoTo: 4 })
   write()
@@ -48,7 +51,7 @@ const padding = (side: number) => ({ stackHorizontalPadding: side, stackVertical
 
 test.each<[string, object, (engine: TestEngine) => void, { taller?: number }]>([
   ['a wider padding', {}, (engine) => set(engine, '5:1', padding(30)), {}],
-  // where the layer's numbers are the same inside and outside
+  // with this padding, the layer has the same coordinates inside and outside the column
   ['another padding', { ...padding(40), ...at(0) }, (engine) => set(engine, '5:1', padding(60)), {}],
   ['a taller neighbour', {}, (engine) => set(engine, '1:1', { size: { x: 100, y: 160 } }), { taller: 160 }],
   ['another order', {}, (engine) => engine.moveNodes(['1:2'], '5:1', 0), {}],
@@ -59,7 +62,7 @@ test.each<[string, object, (engine: TestEngine) => void, { taller?: number }]>([
     {},
   ],
 ])(
-  'layers that an answer put into a column lie as before once it is undone, after %s',
+  'undo of an agent’s step moves layers out of an auto layout to their old positions, after %s',
   (_, more, change, { taller = 100 }) => {
     const engine = start()
     answer(engine, () => put(engine, column(more)))
@@ -68,7 +71,7 @@ test.each<[string, object, (engine: TestEngine) => void, { taller?: number }]>([
       if ('size' in more) engine.setProps(['1:1', '1:2'], { stackChildAlignSelf: 'STRETCH' })
     })
     change(engine)
-    // a later write of the same answer finds them pushed about, which is nobody's doing either
+    // layout has moved the layers before this second write of the agent, which must not count as a change by the user
     answer(engine, () => set(engine, '5:1', { stackSpacing: 50 }))
     undoAnswer(engine)
     expect(seen(engine, '1:1')).toEqual(['0:1', 40, 40, 100, taller])
@@ -76,7 +79,7 @@ test.each<[string, object, (engine: TestEngine) => void, { taller?: number }]>([
   },
 )
 
-test('one’s own undo brings layers out of a column whose spacing an agent changed since', () => {
+test('undo moves layers out of an auto layout although an agent has changed its spacing since', () => {
   const engine = start()
   put(engine, column())
   engine.moveNodes(['1:1', '1:2'], '5:1', 0)
@@ -89,7 +92,7 @@ test('one’s own undo brings layers out of a column whose spacing an agent chan
 })
 
 test.each<[string, ((engine: TestEngine) => void)[]]>([
-  ['after the answer', [(engine) => set(engine, '1:1', at(-2950, 45))]],
+  ['after the agent’s step', [(engine) => set(engine, '1:1', at(-2950, 45))]],
   [
     'between two of its writes',
     [
@@ -97,7 +100,7 @@ test.each<[string, ((engine: TestEngine) => void)[]]>([
       (engine) => answer(engine, () => set(engine, '1:1', at(10, 10))),
     ],
   ],
-])('a layer that an answer moved into a frame stays where somebody nudged it %s', (_, changes) => {
+])('undo of an agent’s move into a frame keeps a nudge that the user made %s', (_, changes) => {
   const engine = start()
   answer(engine, () => engine.moveNodes(['1:1'], '1:3', 0))
   for (const change of changes) change(engine)
@@ -105,7 +108,7 @@ test.each<[string, ((engine: TestEngine) => void)[]]>([
   expect(seen(engine, '1:1')).toEqual(['0:1', 50, 45, 100, 100])
 })
 
-test('a layer that somebody took further stays there, and a group where they moved it', () => {
+test('undo of an agent’s moves leaves a layer and a group where the user has moved them since', () => {
   const engine = start()
   answer(engine, () => {
     engine.moveNodes(['1:1'], '1:3', 0)
@@ -119,7 +122,7 @@ test('a layer that somebody took further stays there, and a group where they mov
   expect(['1:1', '1:5'].map((ref) => seen(engine, ref))).toEqual(now)
 })
 
-test('what somebody wrote between two writes of an answer comes back when it is undone', () => {
+test('undo of an agent’s step restores what the user wrote between two of its writes', () => {
   const engine = start()
   answer(engine, () => set(engine, '1:4', { ...words('Create an account'), ...red(0.25) }))
   set(engine, '1:4', { ...words('Join us'), ...red(0.5) })
@@ -130,7 +133,7 @@ test('what somebody wrote between two writes of an answer comes back when it is 
   expect(engine.readNode('1:4')).toMatchObject({ ...words('Join us today'), ...red(0.75) })
 })
 
-test('a layer that an answer made, and wrote over or took away after somebody changed it, is left to them', () => {
+test('undo restores the user’s version of a layer that an agent created and later overwrote or deleted', () => {
   const engine = start()
   const card = [
     layer('5:1', '0:1', '~', { type: 'FRAME', ...at(900) }),
@@ -154,14 +157,14 @@ test('a layer that an answer made, and wrote over or took away after somebody ch
 })
 
 test.each([
-  ['wrote anew', 'Create an account', 'Join us', 'Join us'],
-  ['corrected', 'Create an account', 'Create the account', 'Create the account'],
-  ['added to', 'Create an account', 'Create an account now', 'Sign up now'],
-  ['ended otherwise', 'Sign up today', 'Sign up tomorrow', 'Sign up tomorrow'],
-  ['shortened', 'Sign up today', 'Sign up', 'Sign up'],
-  ['wrote on from', 'Sign', 'Sign here', 'Sign here'],
-  ['corrected in two other places', 'Sign up now', 'Do sign up now!', 'Do sign up!'],
-])('words that somebody %s after an answer are still words once it is undone', (_, own, theirs, left) => {
+  ['replaced it', 'Create an account', 'Join us', 'Join us'],
+  ['corrected it', 'Create an account', 'Create the account', 'Create the account'],
+  ['extended it', 'Create an account', 'Create an account now', 'Sign up now'],
+  ['changed its end', 'Sign up today', 'Sign up tomorrow', 'Sign up tomorrow'],
+  ['shortened it', 'Sign up today', 'Sign up', 'Sign up'],
+  ['continued it', 'Sign', 'Sign here', 'Sign here'],
+  ['changed two other places in it', 'Sign up now', 'Do sign up now!', 'Do sign up!'],
+])('undo of an agent’s text leaves whole words after the user %s', (_, own, theirs, left) => {
   const engine = start()
   answer(engine, () => set(engine, '1:4', { ...words(own), opacity: 0.5 }))
   set(engine, '1:4', words(theirs))
@@ -169,7 +172,7 @@ test.each([
   expect(engine.readNode('1:4')).toMatchObject(words(left))
 })
 
-test('an answer can be undone where somebody changed other words or other items of what it wrote', () => {
+test('an agent’s changes can be undone although the user changed other words or items of the same fields', () => {
   const mode = (localID: number, floatValue: number) => ({
     modeID: `7:${localID}`,
     variableData: { dataType: 'FLOAT', value: { floatValue } },
@@ -190,7 +193,7 @@ test('an answer can be undone where somebody changed other words or other items 
   })
 })
 
-test('a frame has its size again once an answer’s auto layout is undone, though somebody changed what it hugs', () => {
+test('undo of an agent’s auto layout restores a frame’s size although the user resized a layer in it', () => {
   const engine = start()
   engine.moveNodes(['1:1'], '1:3', 0)
   answer(engine, () => set(engine, '1:3', { stackMode: 'VERTICAL', ...hugs }))
@@ -202,12 +205,16 @@ test('a frame has its size again once an answer’s auto layout is undone, thoug
 
 test.each<[string, (engine: TestEngine) => void, number]>([
   [
-    'its size again, though it only grew with',
+    'has its old size, as it only grew with a layer in it',
     (engine) => set(engine, '1:1', { size: { x: 100, y: 160 } }),
     100,
   ],
-  ['room for', (engine) => engine.moveNodes(['1:2'], '1:3', 1), 200],
-])('a frame has %s what somebody did in it once its auto layout is undone', (_, change, height) => {
+  [
+    'stays large enough for a layer that the user added',
+    (engine) => engine.moveNodes(['1:2'], '1:3', 1),
+    200,
+  ],
+])('after an agent’s auto layout is undone, a frame %s', (_, change, height) => {
   const engine = start()
   engine.moveNodes(['1:1'], '1:3', 0)
   set(engine, '1:3', { size: { x: 100, y: 100 } })
@@ -222,7 +229,7 @@ test.each<[string, (engine: TestEngine) => void, number]>([
   expect(seen(engine, '1:3')).toEqual(grown)
 })
 
-test('letters that a colleague puts into a word being typed don’t keep its own from being undone', () => {
+test('typing can be undone although a colleague inserted characters into the same word', () => {
   const engine = start()
   const type = (characters: string) => {
     engine.txnBeginRun('Type', true)
@@ -262,11 +269,11 @@ test.each<[string, (engine: TestEngine) => void, string | undefined]>([
     undefined,
   ],
   [
-    'did nothing, but an own agent did',
+    'did nothing, but the user’s agent changed it',
     (engine) => answer(engine, () => set(engine, '5:1', red(1))),
     undefined,
   ],
-])('one’s own undo of a new text, after a colleague %s', (_, change, left) => {
+])('undo of a new text layer, after a colleague %s', (_, change, left) => {
   for (const isReopened of [false, true]) {
     let engine = start()
     set(engine, '1:1', { name: 'older' })
@@ -294,7 +301,7 @@ test.each<[string, (engine: TestEngine) => void, string | undefined]>([
   }
 })
 
-test('what colleagues do to other layers isn’t stored with one’s own steps', () => {
+test('the stored undo history doesn’t grow with colleagues’ changes to other layers', () => {
   const engine = start()
   put(engine, layer('5:1', '0:1', '~'))
   theirs(engine, { opacity: 0.5 })
@@ -306,7 +313,7 @@ test('what colleagues do to other layers isn’t stored with one’s own steps',
   expect(engine.exportUndoHistory()).toHaveLength(length)
 })
 
-test('framing can be undone while what the frame lay in is gone, and its colleague has yet to say where it goes', () => {
+test('framing can be undone while the new frame has no parent, because a colleague has just deleted it', () => {
   const inside = layer('1:8', '1:3', '!')
   const engine = start()
   put(engine, inside)
@@ -325,7 +332,7 @@ test('framing can be undone while what the frame lay in is gone, and its colleag
   expect(seen(engine, '1:8')).toEqual([frame, 0, 0, 100, 100])
 })
 
-test('undo of a deletion leaves a layer alone that a colleague only reordered in what was deleted', () => {
+test('undo of a deletion doesn’t move a layer that a colleague merely reordered in the deleted frame', () => {
   const engine = start()
   engine.setSelection(['1:3'])
   engine.runCommand('DELETE')
@@ -334,7 +341,8 @@ test('undo of a deletion leaves a layer alone that a colleague only reordered in
       { type: 'NODE_CHANGES', sessionID, nodeChanges: [{ guid: '1:1', ...fields }] },
       'peer',
     )
-  // somebody had taken the layer out of the frame, which the colleague hadn't heard of
+  // a colleague reorders the layer in the frame, without knowing that it was moved out; merging then returns it to the
+  // page
   peer(5, { parentIndex: { guid: '1:3', position: '!' } })
   peer(0, { parentIndex: { guid: '0:1', position: '!' }, ...at(40, 40) })
   engine.undo()
@@ -344,7 +352,7 @@ test('undo of a deletion leaves a layer alone that a colleague only reordered in
   ])
 })
 
-test('undo of ungrouping puts a layer back in place that a colleague reordered in the group meanwhile', () => {
+test('undo of ungrouping restores the position of a layer that a colleague has reordered in the group', () => {
   const engine = start()
   const before = seen(engine, '1:6')
   engine.setSelection(['1:5'])

@@ -14,8 +14,9 @@ import { isTakenApart } from '../../src/shared/text/taken-apart.ts'
 import type { Corner, Edits, LeftGroup } from './change.ts'
 
 /*
- * What of a layer is somebody else's work since a step left it, and what only layout made of that. Each asks for the
- * layer's record, and for that of what it lies in.
+ * Functions that tell whether another user has changed a layer since an undo step, or whether only layout did. Usual
+ * parameters: `rec` is the layer's current record, `around` that of its parent, and `left` has the layer's fields as
+ * the step left them.
  */
 
 type Rec = Readonly<Partial<NodeChange>>
@@ -23,7 +24,10 @@ type Around = Rec | null | undefined
 
 const AXES = ['x', 'y'] as const
 
-/** Whether somebody changed a layer that a step made: any of these fields, one that it didn't have included. */
+/**
+ * Whether other users have changed a layer that a step created. `made` is its record at the end of the step. `fields`
+ * limits the check to some fields; by default, all are compared.
+ */
 export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: object = { ...made, ...rec }) {
   for (const name in fields) {
     const field = name as keyof NodeChange
@@ -34,8 +38,9 @@ export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: obj
 }
 
 /**
- * The texts that others changed since a step, as it left them, where each one's letters can stand by themselves. Where
- * others wrote anew what the step wrote, their words stay. `again`: the step is undone already, and is to come back.
+ * Returns those texts in a field that other users have edited since a step, and in which the step's own typing can
+ * still be undone separately. Each is returned as the step left it. If others have rewritten the step's words, the text
+ * isn't included and stays as it is. `again`: the step was undone and is being redone.
  */
 export const textsApart = (
   field: string,
@@ -49,7 +54,10 @@ export const textsApart = (
     return old?.data && !isTakenApart(data, textAt(field, now, key) ?? {}, old.data, again)
   })
 
-/** Whether a size or a place is another one only because of what lies around or in the layer: nobody wrote it. */
+/**
+ * Whether layout alone can have changed a layer's position or size since a step, so that it doesn't count as a user's
+ * change. `field` is 'transform' or 'size'.
+ */
 export function followsLayout(rec: Rec, around: Around, left: Rec, field: string): boolean {
   if (field === 'transform')
     return isPushed(rec, around, left.transform) || (isSizedByContent(rec) && !isTurned(rec, left.transform))
@@ -62,17 +70,22 @@ export function followsLayout(rec: Rec, around: Around, left: Rec, field: string
   )
 }
 
-/** Whether only the row, the column or the grid that a layer stands in gave it another place. */
+/**
+ * Whether the auto layout of its parent determines a layer's position, so that no user has moved the layer since a
+ * step. If the layer was rotated or scaled since, a user did that. `left` is its transform at the end of the step.
+ */
 export const isPushed = (rec: Rec, around: Around, left: Matrix | undefined): boolean =>
   isInFlow(rec as SizingNode, around as SizingNode) && !isTurned(rec, left)
 
+/** Whether a layer was rotated, scaled or skewed since it had the transform `was`. */
 function isTurned({ transform: now = IDENTITY }: Rec, was: Matrix = IDENTITY): boolean {
   return was.m00 !== now.m00 || was.m01 !== now.m01 || was.m10 !== now.m10 || was.m11 !== now.m11
 }
 
 /**
- * The size that a layer goes back to where it fills what it lies in or hugs what lies in it: that side is nobody's. The
- * other one stays if somebody wrote it. Null for a layer that does neither.
+ * Returns the size to which undo resets a layer that fills its parent or hugs its contents. A side that layout
+ * determines gets its old value, because no user chose the current one. Another side stays as it is if a user changed
+ * it since the step. Null for a layer with two fixed sides.
  */
 export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Vector): Vector | null {
   const { size } = rec
@@ -83,8 +96,9 @@ export function withoutFill(rec: Rec, around: Around, left?: Vector, before?: Ve
 }
 
 /**
- * How far a group's corner has moved since a step, when that alone gave a layer in it another place: somebody moved what
- * lies at the group's edge. `corner` is where it began then, `now` where it does.
+ * Returns how far the origin of a layer's group has moved since a step, if that alone explains the layer's new position
+ * in the group. Null if a user has moved the layer itself. `corner` is the group's origin at the end of the step, and
+ * `now` the current one.
  */
 export function refitBy(rec: Rec, left?: Matrix, corner?: Corner, now?: Matrix): Vector | null {
   if (!left || !corner || !now || !rec.transform || isTurned(rec, left)) return null
@@ -95,8 +109,8 @@ export function refitBy(rec: Rec, left?: Matrix, corner?: Corner, now?: Matrix):
 }
 
 /**
- * The place that a layer goes back to where only its group's corner, which moved `by` so much, or a flow gave it another
- * one since; null where somebody did.
+ * Returns the position to which undo resets a layer, if only an auto layout or a new origin of its group has changed
+ * the current one. Null if a user has moved the layer. `by` says how far the group's origin has moved.
  */
 export function placeBack(rec: Rec, around: Around, before: Rec, left: Rec, by: Vector | null) {
   const isBackHere = !isElsewhere({ ...rec, ...before }, rec)
@@ -104,7 +118,9 @@ export function placeBack(rec: Rec, around: Around, before: Rec, left: Rec, by: 
   return by || isPushed(rec, around, left.transform) ? before.transform : null
 }
 
-/** How far a group's corner has moved; null if the group was turned or stretched as well. */
+/**
+ * Returns how far a group's origin has moved, in the group's coordinates. Null if the group was also rotated or scaled.
+ */
 function apart(corner: Matrix, now: Matrix): Vector | null {
   const by = multiply(invert(corner), now)
   const isFit = isNear(by.m00, 1) && isNear(by.m11, 1) && isNear(by.m01, 0) && isNear(by.m10, 0)
@@ -112,8 +128,9 @@ function apart(corner: Matrix, now: Matrix): Vector | null {
 }
 
 /**
- * Edits with the places that layers go back to in groups, as these count now: somebody may have moved what lies at the
- * group's edge since. `found` and `spaceOf` tell of a layer and of where it begins.
+ * Converts the old positions of layers that a step took out of a group, if the group's origin has moved since. Undo
+ * then returns the layers to the same position on the page. `found` returns the record of a layer, and `spaceOf` its
+ * coordinate system on the page.
  */
 export function refitted(
   edits: Edits,
@@ -121,12 +138,12 @@ export function refitted(
   spaceOf: (key: string) => Matrix | undefined,
 ): Edits {
   let result = edits
-  // all that a step took out of one group has the same
+  // layers that left the same group share the object `left`, so one calculation is enough for all
   const known = new Map<LeftGroup, Vector | null>()
   for (const [key, edit] of edits) {
     const { before, after, removed, left } = edit
     const old = removed ?? before
-    // one that came back into the same group counts anew by itself
+    // the layer was back in the same group when the step ended, so its position needs no conversion
     if (!left || !old?.parentIndex || (after && !isElsewhere(old, after))) continue
     if (!known.has(left)) known.set(left, refitOf(left, guidKey(old.parentIndex.guid), found, spaceOf))
     const by = known.get(left)
@@ -155,11 +172,14 @@ function refitOf(
     const by = refitBy(rec, place, corner, now)
     if (by && !(isNear(by.x, 0) && isNear(by.y, 0))) return by
   }
-  // none of them is there any more: only the page still tells where it lay
+  // all layers that could be compared have left the group, so only the origin's position on the page can tell
   return isLeft ? apart(corner, now) : null
 }
 
-/** Where what a layer was taken out of would begin by now: others may have moved what that lay in. */
+/**
+ * Returns the coordinate system on the page of a parent that layers have left. If other users have moved the layer that
+ * contained this parent, the result has moved with it.
+ */
 export function cornerOfLeft(
   { corner, around }: LeftGroup,
   spaceOf: (key: string) => Matrix | undefined,
@@ -168,14 +188,17 @@ export function cornerOfLeft(
   return now ? multiply(now, multiply(invert(around), corner)) : corner
 }
 
-/** Records hold single precision, and places on a page are put together of several. */
+/**
+ * Whether two coordinates are equal except for rounding errors. Records have single precision, and a position on the
+ * page is computed from several records.
+ */
 const isNear = (a: number, b: number) => Math.abs(a - b) < 0.01
 
-/** A group's place without what fitting had added to it. */
+/** Returns the transform of a group without the distance by which a step moved its origin. */
 export const withoutShift = (place: Matrix = IDENTITY, shift?: Vector): Matrix =>
   shift ? multiply(place, translation(-shift.x, -shift.y)) : place
 
-/** Whether a layer lies in something else now: a place beside others there says nothing about that. */
+/** Whether a layer has another parent now. Another index in the same parent doesn't count. */
 export const isElsewhere = (rec: Rec, left: Rec): boolean => parentOf(rec) !== parentOf(left)
 
 const parentOf = ({ parentIndex }: Rec) => parentIndex && guidKey(parentIndex.guid)

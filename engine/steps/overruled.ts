@@ -14,31 +14,38 @@ import { KeptEdits } from './kept.ts'
 import { followsLayout } from './others.ts'
 import type { Step } from './steps.ts'
 
-/** A step whose edits lie open, since thousands of them may have to be changed at once. */
+/** An undo step whose edits are unpacked, so that many values in them can be replaced at once. */
 interface Opened {
   step: Step
   edits: Edits
   isChanged: boolean
 }
 
-/** Those of a history's steps that changed one of these layers. */
+/** Unpacks the edits of those steps that changed one of these layers. */
 const open = (history: readonly Step[], keys: ReadonlySet<GuidText>): Opened[] =>
   history.flatMap((step) =>
     step.edits.touches(keys) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
   )
 
+/** Saves the unpacked edits in their steps, if they were changed. */
 function close(steps: readonly Opened[]) {
   for (const { step, edits, isChanged } of steps) if (isChanged) step.edits = new KeptEdits(edits)
 }
 
-/** What a layer's field was before a step and after it; null where only layout wrote it, or nobody did. */
+/**
+ * Returns the values that a layer's field had before and after a step. Null if the step didn't change the field, or if
+ * only layout did.
+ */
 function sidesOf({ edits }: Opened, key: GuidText, field: keyof NodeChange) {
   const { before, after, laid } = edits.get(key) ?? {}
   const isOwn = before && after && field in before && !laid?.includes(field)
   return isOwn ? { before: before[field] as unknown, after: after[field] as unknown } : null
 }
 
-/** As if the step had found or left another value there. */
+/**
+ * Replaces the value from before or after a step for one field of a layer. Undo or redo of the step then restores this
+ * value.
+ */
 function setSide(step: Opened, key: GuidText, field: string, side: 'before' | 'after', value: unknown) {
   const edit = step.edits.get(key)!
   step.edits.set(key, { ...edit, [side]: { ...edit[side], [field]: value } })
@@ -46,8 +53,9 @@ function setSide(step: Opened, key: GuidText, field: string, side: 'before' | 'a
 }
 
 /**
- * A colleague gave layers other values at the same moment as this person, whose own count: the steps that gave those now
- * go back to the colleague's. Answers the values that are due at once, since the person's are undone already.
+ * Runs when another user and this one have set the same fields at the same time, and this user's values apply. Undo of
+ * this user's step must then restore the other user's value, so the step's old value is replaced. If the step was
+ * undone already, the other user's value must be set now: returns these fields by node.
  */
 export function keepOverruled(
   doc: Doc,
@@ -55,7 +63,7 @@ export function keepOverruled(
   redo: readonly Step[],
   overruled: readonly Overruled[],
 ): [DocNode, Partial<NodeChange>][] {
-  // without a value of this person's it only tells where a layer was made, or that it was deleted there
+  // entries without `ours` are about created and deleted layers, and handled in `left-to-them.ts`
   const met = overruled.flatMap(({ theirs = {}, ours }) =>
     theirs.guid && ours ? [{ key: guidKey(theirs.guid), theirs, ours }] : [],
   )
@@ -81,7 +89,7 @@ export function keepOverruled(
         due[field] = value
         continue
       }
-      // a run of steps in one only has the last of their values
+      // a step that was merged from several ones only contains their last value
       const step = made ?? newest(done, isNow)
       if (step) setSide(step, key, field, 'before', value)
     }
@@ -92,8 +100,9 @@ export function keepOverruled(
 }
 
 /**
- * What stays of a step that was undone, since somebody else has written over it. Nothing changes by that, but their own undo is
- * to go back to what was before both. No earlier build takes it for more, since `theirs` names no layer.
+ * Returns the values of an undone step that undo didn't restore, because other users have overwritten them since. These
+ * users are notified, so that their own undo restores the value from before both changes. `theirs` contains no layer
+ * id, and therefore former versions of the application ignore it.
  */
 export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
   const found: Overruled[] = []
@@ -122,7 +131,10 @@ export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
 
 const idOf = (field: string) => MODEL.def('NodeChange').byName.get(field)!.value
 
-/** The values that colleagues have taken back though somebody had written over them, with what was before those. */
+/**
+ * Finds notifications that another user has undone a change although its values had been overwritten already. `ours`
+ * has the undone values, and `theirs` the values from before that change.
+ */
 function takenBackIn(doc: Doc, overruled: readonly Overruled[]) {
   return overruled.flatMap(({ theirs = {}, ours = {} }) => {
     const node = doc.node(ours.guid)
@@ -131,8 +143,8 @@ function takenBackIn(doc: Doc, overruled: readonly Overruled[]) {
 }
 
 /**
- * Where this person's values stand over some that a colleague has taken back, undo goes to what was before those. They may
- * have done that to thousands of layers at once.
+ * Runs when another user has undone values that this user had overwritten. Undo of this user's steps must not restore
+ * the undone values, so these are replaced by the ones from before. There may be thousands of layers.
  */
 export function passTakenBack(doc: Doc, history: readonly Step[], overruled: readonly Overruled[]): void {
   const taken = takenBackIn(doc, overruled)
@@ -155,8 +167,8 @@ export function passTakenBack(doc: Doc, history: readonly Step[], overruled: rea
 }
 
 /**
- * Both undid at the very same moment, and this person's undo brought back what the colleague has taken back: that goes, too.
- * Answers what is due.
+ * Runs when two users have undone their changes at the same time, and this user's undo has restored a value that the
+ * other one has just undone. Returns the fields that must be set now, by node: the values from before both changes.
  */
 export function leaveTakenBack(
   doc: Doc,

@@ -3,13 +3,18 @@ import type { Doc } from '../doc/doc.ts'
 import { AFTER, BEFORE, FIELD, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
-/** So many bytes of shapes may come before it is worth looking who names them; more where more layers are to be asked. */
+/**
+ * How many bytes of new path shapes may accumulate before the unused ones are searched for. `ENOUGH_PER_LAYER` is added
+ * for each node.
+ */
 const ENOUGH = 1 << 20
+/** Additional bytes of path shapes per node of the document, because the search takes longer in large documents. */
 const ENOUGH_PER_LAYER = 100
 
 /**
- * Each move of a point makes a new shape of the whole path. Those that no layer and no step names any more are let go,
- * and those that only steps name are kept as what differs from the next.
+ * Frees the memory of path shapes that neither a layer nor an undo step uses any more. Whenever the user moves a point,
+ * the whole path is stored as a new shape. Shapes that only undo steps use are stored as their difference from the next
+ * one.
  */
 export function letPathsGo(doc: Doc, histories: Iterable<readonly Step[]>): void {
   if (doc.blobs.passed < ENOUGH + doc.size * ENOUGH_PER_LAYER || doc.replaced) return
@@ -25,6 +30,10 @@ export function letPathsGo(doc: Doc, histories: Iterable<readonly Step[]>): void
   doc.blobs.keep(named, new Map(past))
 }
 
+/**
+ * Finds the path shapes that a step uses. Those that the step replaced are added to `past`, with the shape that
+ * followed. `name` is called for all others.
+ */
 function pastShapes(
   { edits: { whole, rows } }: Step,
   name: (shape: number) => void,
@@ -44,6 +53,7 @@ function pastShapes(
 }
 
 const OWNERS: ReadonlySet<string> = new Set(['VectorData'])
+/** Fields of a record that can contain path shapes, with the types of their values. */
 const PLACES = {
   vectorData: 'VectorData',
   symbolData: 'SymbolData',
@@ -51,7 +61,10 @@ const PLACES = {
   instanceOverrideStash: 'InstanceOverrideStash',
 } as const
 
-/** The shapes that a record names: its own, and what an instance changes in those of its component. */
+/**
+ * Calls `name` with the index of each path shape that a record uses. An instance can contain changed shapes of its
+ * component's layers.
+ */
 export function eachShape(rec: Partial<NodeChange>, name: (shape: number) => void): void {
   if (rec.vectorData) visit(rec.vectorData, PLACES.vectorData, name)
   if (rec.symbolData) visit(rec.symbolData, PLACES.symbolData, name)

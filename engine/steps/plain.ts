@@ -15,8 +15,8 @@ const GUID_FIELD = FIELDS.get('guid')!.value
 const NODE_CHANGES = MODEL.def('Message').byName.get('nodeChanges')!.value
 
 /**
- * The message of a step that gave layers other places and plain values, as most large ones do. Its bytes are written
- * straight from what the history keeps; it is put together only for whoever reads it.
+ * The change message of a step that only changed positions and simple values of layers, as most large steps do. It is
+ * encoded directly from the edits in the undo history. The message object is created only if it is read.
  */
 export class PlainChange {
   #message: Message | null = null
@@ -39,7 +39,8 @@ export class PlainChange {
   }
 
   encode(): Uint8Array {
-    // the fields of a message follow each other, and a zero ends them
+    // An encoded message is a list of fields that ends with a zero. Going back by one byte removes the zero, so that
+    // more fields can follow.
     return encoded((buffer) => {
       encodeMessage(this.#head, buffer)
       buffer.position--
@@ -87,7 +88,10 @@ export class PlainChange {
     })
   }
 
-  /** Where the rows of each layer begin and end, and whether it has the same fields as the one before. */
+  /**
+   * Calls `visit` for each layer with the first index of its rows and the index after them. `alike`: whether the step
+   * changed the same fields as in the previous layer.
+   */
   #layers(visit: (at: number, end: number, alike: boolean) => void) {
     const { rows } = this.edits
     for (let at = 0, last = 0, end = 0; at < rows.length; last = at, at = end) {
@@ -101,15 +105,16 @@ export class PlainChange {
   }
 }
 
+/** A field that the step changed in a layer. */
 interface Field {
-  /** Counted from its layer's first row. */
+  /** The index of the field's row, relative to the layer's first row. */
   row: number
   id: number
   name: string
   isFloat: boolean
 }
 
-/** In the order of writing. */
+/** Returns the changed fields in these rows, in the order in which they are encoded. */
 function fieldsOf({ rows }: KeptEdits, at: number, end: number): Field[] {
   const fields: Field[] = []
   for (let row = at; row < end; row += ROW) {

@@ -8,13 +8,16 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { MAX_BATCH_BYTES } from '../../src/shared/store/index.ts'
 
-/** A record is seldom larger. */
+/** Size in bytes that is assumed for each encoded record. Few are larger. */
 const RECORD_BYTES = 1000
 
-/** The store takes no larger message at once: a huge step leaves in several, which give the same when applied in turn. */
+/**
+ * Splits a message that is larger than the store accepts, into parts of at most `most` bytes. Applying them one after
+ * another has the same result.
+ */
 export function splitMessage(message: Message, most = MAX_BATCH_BYTES): Message[] {
   const changes = message.nodeChanges ?? []
-  // measuring means encoding, which small steps needn't wait for
+  // finding out the exact size means encoding the message, which takes too long for each small step
   if (changes.length < 2 || roughSize(message) < most / 4) return [message]
   if (encodeMessage(message).length <= most) return [message]
   const middle = changes.length >> 1

@@ -14,7 +14,9 @@ import { splitMessage } from './split.ts'
 
 const now = (engine: TestEngine) => NodeTable.fromMessage(decodeMessage(encodeMessage(engine.it.encode())))
 
-/** What the store's table lacks to equal the engine's document. */
+/**
+ * Returns how the document differs from a table that was built only from the engine's change events, as the store does.
+ */
 function difference(engine: TestEngine) {
   engine.events()
   return diffTables(engine.table, now(engine)).nodeChanges
@@ -35,7 +37,7 @@ const frames = documentOf(
   layer('1:8', '1:7', '!', { name: 'Circle b' }),
 )
 
-test('a frame removed with its layers and made again holds each of them once', () => {
+test('a frame that is removed and created again contains each layer once', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '1:1', '!')))
   const apply = (...nodeChanges: object[]) =>
     engine.applyChanges(
@@ -49,7 +51,7 @@ test('a frame removed with its layers and made again holds each of them once', (
   expect(engine.readNodes(['1:1'], { subtree: true }).map((node) => node.guid)).toEqual(['1:1'])
 })
 
-test('a document keeps broken nodes, shows the others, and mends the tree when a parent arrives', () => {
+test('nodes without a valid parent are kept but not shown, until their parent is added', () => {
   const engine = testEngine(frames)
   expect(engine.readNodes(['0:1'], { subtree: true }).map((node) => node.guid)).toEqual([
     '0:1',
@@ -81,7 +83,7 @@ test('a document keeps broken nodes, shows the others, and mends the tree when a
   expect(difference(engine)).toEqual([])
 })
 
-test('a layer at the origin, whose record says no place, goes back there out of a turned frame', () => {
+test('undo moves a layer without a recorded position from a rotated frame back to the origin', () => {
   const turn = { m00: 0, m01: -1, m02: 200, m10: 1, m11: 0, m12: 50 }
   const engine = testEngine(
     documentOf(
@@ -96,7 +98,7 @@ test('a layer at the origin, whose record says no place, goes back there out of 
   expect(difference(engine)).toEqual([])
 })
 
-test('undo takes back only what still stands, and gives removed layers the nearest parent left', () => {
+test('undo keeps values that a colleague changed, and restores a layer in the nearest parent that still exists', () => {
   const engine = testEngine(frames)
   engine.setProps(['1:2'], { name: 'Mine', opacity: 0.5 })
   engine.applyChanges(
@@ -132,7 +134,7 @@ test('undo takes back only what still stands, and gives removed layers the neare
   expect(difference(engine)).toEqual([])
 })
 
-test('a removed frame comes back with what a colleague did in it before they knew', () => {
+test('undo restores a removed frame with the changes that a colleague made before learning of the removal', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Card' }),
@@ -158,7 +160,7 @@ test('a removed frame comes back with what a colleague did in it before they kne
   expect(difference(engine)).toEqual([])
 })
 
-test('a removal by the user takes the whole subtree, one by a peer a single node', () => {
+test('removing a frame removes the layers in it, but a colleague’s message removes a single node', () => {
   const engine = testEngine(frames)
   engine.applyChanges(
     {
@@ -176,7 +178,7 @@ test('a removal by the user takes the whole subtree, one by a peer a single node
   expect(difference(engine)).toEqual([])
 })
 
-test('an open step joins writes, ends without a trace when cancelled or empty, and keeps others out', () => {
+test('an open step merges writes, blocks other steps, and leaves no undo step if it is cancelled or empty', () => {
   const engine = testEngine(frames)
   engine.setProps(['1:4'], { name: 'First' })
   engine.undo()
@@ -206,7 +208,7 @@ test('an open step joins writes, ends without a trace when cancelled or empty, a
   expect(engine.undoState()).toEqual({ canUndo: true, canRedo: false, undoLabel: 'Both', redoLabel: '' })
 })
 
-test('a refused call inside an open step leaves nothing of its own, and the rest of the step stays', () => {
+test('a refused call inside an open step is reverted without the rest of the step', () => {
   const engine = testEngine(frames)
   const { it } = engine
   const node = (key: string) => it.doc.node(key)!
@@ -233,7 +235,7 @@ test('a refused call inside an open step leaves nothing of its own, and the rest
   expect(difference(engine)).toEqual([])
 })
 
-test('a step that turned two frames inside out is taken back whole', () => {
+test('undo reverts a step that put the outer of two nested frames into the inner one', () => {
   const engine = testEngine(frames)
   engine.moveNodes(['1:5'], '1:1', 0)
   const before = engine.encodeDocumentKiwi()
@@ -245,14 +247,14 @@ test('a step that turned two frames inside out is taken back whole', () => {
   expect(engine.encodeDocumentKiwi()).toEqual(before)
 })
 
-test('ids are not given out again after the document was read anew: properties and modes have them too', () => {
+test('ids aren’t used again after the document was loaded a second time', () => {
   const engine = testEngine(frames, 7)
   const given = engine.newGuid()
   engine.loadKiwi(engine.encodeDocumentKiwi())
   expect(engine.newGuid()).not.toBe(given)
 })
 
-test('an actor has a history, a selection and a page of its own', () => {
+test('an agent has its own undo history, selection and page', () => {
   const engine = testEngine(frames)
   engine.setSelection(['1:4'])
   engine.events()
@@ -279,7 +281,7 @@ test('an actor has a history, a selection and a page of its own', () => {
   expect(engine.actorInfo(7)).toMatchObject({ canUndo: false, canRedo: true })
 })
 
-test('what was undone comes back also after an agent wrote into the same history, until the person does something else', () => {
+test('redo stays possible after an agent’s step in the same history, but not after one of the user', () => {
   const engine = testEngine(frames)
   const names = () => ['1:2', '1:3', '1:4', '1:5'].map((ref) => engine.readNode(ref)?.name)
   for (const ref of ['1:2', '1:3', '1:4']) engine.setProps([ref], { name: 'mine' })
@@ -295,7 +297,7 @@ test('what was undone comes back also after an agent wrote into the same history
   expect(engine.undoState().canRedo).toBe(false)
 })
 
-test('an actor learns which of its layers others changed, and not what layout made of that', () => {
+test('an agent can read which of its layers the user changed, without those that only layout changed', () => {
   const engine = testEngine(documentOf())
   const hug = 'RESIZE_TO_FIT' as const
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: hug, stackCounterSizing: hug }
@@ -313,7 +315,7 @@ test('an actor learns which of its layers others changed, and not what layout ma
   engine.txnCancel()
 })
 
-test('an actor’s undo leaves the layers that others changed since, with what holds them and what they hold', () => {
+test('undo of an agent’s step keeps new layers that the user changed, with their parents and children', () => {
   const engine = testEngine(documentOf())
   const frame = { type: 'FRAME' }
   const made = [
@@ -333,7 +335,7 @@ test('an actor’s undo leaves the layers that others changed since, with what h
   expect(engine.actorInfo(7).canUndo).toBe(false)
 })
 
-test('layers come only into what holds layers', () => {
+test('a layer can’t be put into a rectangle', () => {
   const engine = testEngine(frames)
   const put = (parent: string) =>
     engine.applyChanges(
@@ -345,7 +347,7 @@ test('layers come only into what holds layers', () => {
   expect(put('1:1')).toBe(OK)
 })
 
-test('old steps go when they hold too much, the newest never does', () => {
+test('old undo steps are dropped if they need too much memory, but never the newest', () => {
   const engine = testEngine(frames)
   for (const letter of 'abc') engine.setProps(['1:2'], { name: letter.repeat(24 << 20) })
   expect(engine.undo()).toBe(true)
@@ -353,7 +355,7 @@ test('old steps go when they hold too much, the newest never does', () => {
   expect(engine.undoState().canUndo).toBe(false)
 })
 
-test('a message larger than the store takes at once leaves in parts that add up to it', () => {
+test('a message that is too large for the store is split into parts with the same result', () => {
   const { doc } = testEngine(frames).it
   const blobs = [900, 700, 800].map((size) => doc.addBlob(new Uint8Array(size).fill(size)))
   for (const [i, key] of ['1:1', '1:2', '1:3', '1:4'].entries())
@@ -368,7 +370,7 @@ test('a message larger than the store takes at once leaves in parts that add up 
   expect(diffTables(table, NodeTable.fromMessage(whole)).nodeChanges).toEqual([])
 })
 
-test('nobody can put a layer into itself, and groups and rectangles are stored in one way', () => {
+test('a layer can’t be put into itself, and groups and rectangles are stored with a uniform type', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '1:1', '!')))
   const inside = { parentIndex: { guid: '1:2', position: '!' } }
   const change = (...nodeChanges: EngineNodeChange[]) =>
@@ -384,7 +386,7 @@ test('nobody can put a layer into itself, and groups and rectangles are stored i
     { guid: '1:8', type: 'FRAME', resizeToFit: true },
     { guid: '1:9', type: 'ROUNDED_RECTANGLE' },
   ])
-  // a paint that nobody sees would come to light when the group becomes a frame
+  // a group must not store corners, since they would become visible if it were turned into a frame
   engine.setProps(['1:8', '1:9'], { cornerRadius: 4, opacity: 0.5 })
   expect(engine.readNodes(['1:8', '1:9'], { fields: ['cornerRadius', 'opacity'] })).toEqual([
     { guid: '1:8', type: 'FRAME', opacity: 0.5 },
@@ -394,7 +396,7 @@ test('nobody can put a layer into itself, and groups and rectangles are stored i
   expect(engine.getSelection().refs).toEqual(['1:9', '1:1'])
 })
 
-test('what the schema refuses is refused whole', () => {
+test('a write with one invalid value is refused completely', () => {
   const engine = testEngine(frames)
   for (const fields of [
     { nonsense: 1 },
@@ -421,7 +423,7 @@ test('what the schema refuses is refused whole', () => {
   expect(difference(engine)).toEqual([])
 })
 
-test('after any mix of own, undone, agents’ and peers’ writes the store’s table equals the document', () => {
+test('after random writes and undos of users and agents, the store has the same document', () => {
   for (let seed = 1; seed <= 12; seed++) {
     const next = random(seed)
     const engine = testEngine(frames)
@@ -468,7 +470,7 @@ test('after any mix of own, undone, agents’ and peers’ writes the store’s 
   }
 })
 
-test('undo survives closing the document, with what it removed and the bytes it needs', () => {
+test('the undo history can be saved and loaded, with removed layers and the shapes of paths', () => {
   const engine = testEngine(frames)
   engine.applyChanges(
     {
@@ -502,7 +504,7 @@ test('undo survives closing the document, with what it removed and the bytes it 
   )
 })
 
-test('a kept history has all that its steps noted, also when it was encoded ahead', () => {
+test('a saved undo history contains all details of its steps, also if it was encoded in advance', () => {
   const stack = (guid: string, position: string) =>
     layer(guid, '0:1', position, { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 2 })
   const engine = testEngine(
@@ -532,7 +534,7 @@ test('a kept history has all that its steps noted, also when it was encoded ahea
   expect(read).toEqual(kept)
 })
 
-test('a kept history has whole layers with what they lay in, whichever way they were last undone', () => {
+test('a saved undo history contains created and removed layers with their parents, also after undo and redo', () => {
   const frame = (guid: string, parent: string) => layer(guid, parent, '!', { type: 'FRAME' })
   const engine = testEngine(documentOf(frame('1:1', '0:1'), frame('1:2', '1:1'), layer('1:3', '1:2', '!')))
   engine.setSelection(['1:1'])
@@ -551,7 +553,7 @@ test('a kept history has whole layers with what they lay in, whichever way they 
   }
 })
 
-test('a frame pasted while it is still selected lies beside itself each time; other layers go into it', () => {
+test('a copied frame is pasted next to itself if it is selected, while other layers are pasted into it', () => {
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), layer('1:2', '0:1', '"')))
   engine.setFileKey('own')
   const parentsAfterPaste = (bytes: Uint8Array) => {
@@ -568,7 +570,7 @@ test('a frame pasted while it is still selected lies beside itself each time; ot
   expect(parentsAfterPaste(other)).toEqual(['1:1'])
 })
 
-test('pasted layers get ids of their own, keep what points inside them, and land where they were', () => {
+test('pasted layers get new ids, keep the links among them, and can be pasted in place', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', {
@@ -592,7 +594,7 @@ test('pasted layers get ids of their own, keep what points inside them, and land
   expect(engine.undoState().undoLabel).toBe('Paste')
   engine.undo()
   expect(difference(engine)).toEqual([])
-  // out of a frame that is turned, too
+  // a layer is also pasted in place if its frame is rotated
   engine.setProps(['1:1'], { transform: { m00: 0, m01: -1, m02: 40, m10: 1, m11: 0, m12: 30 } })
   engine.setProps(['1:2'], { size: { x: 10, y: 50 } })
   engine.setSelection(['1:2'])
@@ -602,7 +604,7 @@ test('pasted layers get ids of their own, keep what points inside them, and land
   expect(engine.pageBox(engine.getSelection().refs)).toEqual(engine.pageBox(['1:2']))
 })
 
-test('a step’s bytes are those of its message, and undo puts the very values back, whatever the step changed', () => {
+test('the bytes of a step are those of its encoded message, and undo restores the exact values', () => {
   const engine = testEngine(frames)
   const upright = { m00: 1, m01: 0, m02: 0.1, m10: 0, m11: 1, m12: -3.7 }
   const turned = { m00: 0, m01: -1, m02: 4, m10: 1, m11: 0, m12: 5 }
@@ -640,7 +642,7 @@ test('a step’s bytes are those of its message, and undo puts the very values b
   }
 })
 
-test('a design is stamped when it is edited; by the hundred within ten seconds, unless a status looks at it', () => {
+test('a design stores the time of its last edit, up to ten seconds late if hundreds are edited and it has no status', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   try {
     const refs = Array.from({ length: 600 }, (_, at) => `3:${at + 1}`)
@@ -661,7 +663,8 @@ test('a design is stamped when it is edited; by the hundred within ten seconds, 
     expect(editAt(105)).toEqual([100, 105])
     expect(editAt(110)).toEqual([110, 110])
     expect(editAt(111, [plain])).toEqual([111, 110])
-    // edited, given a status and edited again within one second: the last edit comes later than the status
+    // if a layer is edited, gets a status and is edited again within one second, the last edit must be later than the
+    // status
     expect(editAt(111, [handed])).toEqual([111, 111])
     engine.setProps([handed], { sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: 111 } })
     expect(editAt(111, [handed])).toEqual([111, 112])
@@ -670,7 +673,7 @@ test('a design is stamped when it is edited; by the hundred within ten seconds, 
   }
 })
 
-test('a status that follows a change of a component leaves its design unchanged', () => {
+test('setting a status doesn’t count as an edit, although layout results are stored with it', () => {
   const [main, instance] = [
     { type: 'SYMBOL', size: { x: 100, y: 100 } },
     { type: 'INSTANCE', symbolData: { symbolID: '1:1' } },
@@ -692,7 +695,7 @@ test('a status that follows a change of a component leaves its design unchanged'
   expect(changedAt()).toBeGreaterThan(50)
 })
 
-test('an undo of a step that a colleague has overwritten takes nothing older along', () => {
+test('undo of a step that a colleague has overwritten doesn’t revert the step before', () => {
   const engine = testEngine(frames)
   engine.setProps(['1:4'], { name: 'older' })
   engine.setProps(['1:2'], { name: 'mine' })
@@ -705,7 +708,7 @@ test('an undo of a step that a colleague has overwritten takes nothing older alo
   expect(names()).toEqual(['theirs', '1:4'])
 })
 
-test('a path that somebody sent without its bytes counts as empty, and leaves one that was there', () => {
+test('a new path that a colleague sent without its shape counts as empty', () => {
   const engine = testEngine(frames)
   const peer = (nodeChanges: object[]) =>
     engine.applyChangesKiwi(encodeMessage({ type: 'NODE_CHANGES', sessionID: 5, nodeChanges }), 'peer')
@@ -718,7 +721,7 @@ test('a path that somebody sent without its bytes counts as empty, and leaves on
   expect(again.setProps(['5:1'], { opacity: 0.5 })).toBe(OK)
 })
 
-test('what a colleague adds on top stays there, though somebody puts a layer between two with the same key meanwhile', () => {
+test('a layer that a colleague adds on top stays there if the user inserts one between siblings with equal keys', () => {
   const row = ['!', '"', '#', '#'].map((key, i) => layer(`1:${i + 2}`, '1:1', key))
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'FRAME' }), ...row, layer('1:9', '0:1', '"')),
@@ -731,7 +734,7 @@ test('what a colleague adds on top stays there, though somebody puts a layer bet
 })
 
 test.each(['CREATE_PAGE', 'DUPLICATE_PAGE', 'DELETE_PAGE'] as const)(
-  'redo of %s shows the page that showed when it was done, and undo the one before',
+  'undo and redo of %s show the page that was shown before or after it',
   (name) => {
     const engine = testEngine(frames)
     const shown = () => engine.it.page!.key
@@ -746,14 +749,14 @@ test.each(['CREATE_PAGE', 'DUPLICATE_PAGE', 'DELETE_PAGE'] as const)(
   },
 )
 
-test('what an earlier build undid is redone on its own page', () => {
+test('redo of a step that a former version has stored shows the page of the step', () => {
   const engine = testEngine(frames)
   const first = engine.it.page!.key
   engine.command('CREATE_PAGE')
   const second = engine.it.page!.key
   engine.applyChanges({ nodeChanges: [layer('1:90', second, '!')] } as never, 'user')
   engine.undo()
-  // those didn't note the page that a step led to
+  // former versions of the application didn't store the page that was shown after a step
   const kept = Buffer.from(engine.exportUndoHistory()).toString('latin1').replaceAll('pageAfter', 'notNoted_')
   engine.setCurrentPage(first)
   expect(engine.importUndoHistory(Buffer.from(kept, 'latin1'))).toBe(true)

@@ -32,19 +32,23 @@ import {
 } from './undo.ts'
 import { Write } from './write.ts'
 
-/** One entry of a history. */
+/** An undo step: one entry of an undo history. */
 export interface Step {
   label: string
   at: number
   actor: number
-  /** The page on show before and after it. */
+  /** The page that was shown before the step. */
   page: string | null
+  /** The page that was shown after the step. */
   pageAfter: string | null
   selBefore: string[]
   selAfter: string[]
-  /** A run that a later one of the same name may continue. */
+  /** Whether the step is part of a series, such as typing, that the next step with the same label can continue. */
   run?: boolean
-  /** It belongs to the run before it, and others wrote in between: both are undone together. */
+  /**
+   * Whether undo reverts this step together with the one before. Both belong to one series, but couldn't be merged
+   * because another user wrote in between.
+   */
   goesOn?: boolean
   edits: KeptEdits
 }
@@ -54,11 +58,11 @@ export interface Commit {
   label: string
   actor: number
   message: Message | PlainChange
-  /** The ids of the message's changes. */
+  /** The ids of the changed nodes, in the order of the message. */
   refs: string[]
 }
 
-/** What the steps need of the engine around them. */
+/** What `Steps` needs from the engine. */
 export interface StepsHost {
   readonly doc: Doc
   readonly selection: readonly string[]
@@ -68,23 +72,27 @@ export interface StepsHost {
   layOutSelection(): void
   restoreSelection(page: string | null, refs: readonly string[]): void
   committed(commit: Commit): void
-  /** Says so to whoever runs the step, or to the person whose hand did it. */
+  /**
+   * Reports why a step was refused. With `toPerson`, the user sees the reason. Otherwise, the call that ran the step
+   * fails with it.
+   */
   refused(refusal: Refusal, toPerson: boolean): void
   historyChanged(): void
 }
 
 type OpenKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system' | 'play'
 
+/** The write that is open, with everything that its undo step will contain. */
 interface Open {
   kind: OpenKind
   write: Write
   trace: Trace
   actor: number
-  /** Whose undo takes the step. */
+  /** The number of the undo history to which the step is added: 0 for the user's, others for those of agents. */
   history: number
   page: string | null
   selBefore: string[]
-  /** The step that this one continues. */
+  /** The existing undo step into which this write is merged. Null if it becomes a step of its own. */
   joins: Step | null
   run: boolean
   goesOn: boolean
@@ -93,30 +101,45 @@ interface Open {
 }
 
 const MAX_STEPS = 500
+/** Maximum memory of all steps in one undo history, in bytes. */
 const MAX_STEP_BYTES = 64 << 20
 
-/** The open write (one at most) and everybody's undo and redo. History 0 is the user's. */
+/**
+ * The open write, of which there is at most one, and the undo histories of the user and of agents. History 0 is the
+ * user's.
+ */
 export class Steps {
   #open: Open | null = null
   #undo = new Map<number, Step[]>()
   #redo = new Map<number, Step[]>()
-  /** How many nodes the newest step changed: the next is often like it. */
+  /**
+   * The number of nodes that the last step changed. The next change log is created for as many, since steps are often
+   * similar.
+   */
   #usual = 0
-  /** Nothing was undone since the newest user step. */
+  /**
+   * Whether the newest step of the user was made after the last undo or redo. Only then can the next one continue its
+   * series.
+   */
   #fresh = false
-  /** The layers that colleagues did more to than move them: a person's own undo leaves those to them. */
+  /**
+   * The ids of layers that other users have changed, and not merely moved. If undo would delete such a layer, because
+   * this user created it, the layer stays.
+   */
   readonly theirs = new Set<string>()
   readonly #homeless = new Homeless()
   readonly #takenAlong = new TakenAlong()
   /**
-   * The layers that undo or redo brings back. Colleagues may have worked on them without a connection, before they knew
-   * that they were removed.
+   * The deleted layers that undo or redo can restore. Other users may still send changes to them, if they haven't
+   * received the deletion yet. These changes are applied to the records in the undo step.
    */
   readonly removed: Removed = {
     read: (guid) => this.#removal(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
     write: (guid, { parentIndex, transform, ...fields }, isFitted) => {
       const step = this.#removal(guidKey(guid))
-      // it comes back to where it was, and so do the places in a group that count from there
+      // The restored layer returns to its old parent and position, even if another user has moved it to another parent.
+      // The position of a group also stays as it was if only the group's contents have shifted it, since the restored
+      // layers in it are relative to that.
       const isKept = parentIndex || !transform || (isFitted && step?.edits.takesOutOf(guid))
       const place = isKept ? {} : { transform }
       if (step) step.edits = step.edits.withRemoved(guidKey(guid), { ...fields, ...place })
@@ -128,11 +151,16 @@ export class Steps {
   get open(): OpenKind | null {
     return this.#open?.kind ?? null
   }
-  /** The hand is at work: whatever interrupts it ends its step. */
+  /**
+   * Whether the user is dragging something that writes to the document. If the drag is interrupted, its write must end.
+   */
   get inHand(): boolean {
     return this.#open?.kind === 'gesture' && !this.#open.preview
   }
-  /** What closes the preview that holds the open step. */
+  /**
+   * The function that ends a preview, for example of simplifying a path, while the preview keeps the write open. Null
+   * if there is none.
+   */
   get preview(): (() => void) | null {
     return this.#open?.preview ?? null
   }
@@ -154,7 +182,7 @@ export class Steps {
     { actor = 0, history = 0, joins = null as Step | null, run = false, goesOn = false } = {},
   ): Write {
     const { doc } = this.host
-    // gestures and commands go by where the layers lie
+    // drags and commands depend on the positions of the selected layers, so pending layout is completed first
     this.host.layOutSelection()
     const write = new Write(doc, label)
     doc.latest.write = write
@@ -164,12 +192,15 @@ export class Steps {
     const { selection, pageKey } = this.host
     const selBefore = [...selection]
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore, joins, run, goesOn }
-    // some go by the document itself from here on
+    // if an animation is shown, some kinds of writes first need the layers as they are without it
     if (doc.pose?.shows) this.host.settle()
     return write
   }
 
-  /** Runs `fn` inside what is open, or as a write of its own. What it throws takes back what it wrote. */
+  /**
+   * Runs `fn` as a part of the open write, or else in a write of its own. If `fn` throws an error, everything that it
+   * wrote is reverted.
+   */
   run<T>(label: string, fn: (write: Write) => T, kind: OpenKind = 'call'): T {
     const { pose } = this.host.doc
     return pose ? pose.inCall(() => this.#run(label, fn, kind)) : this.#run(label, fn, kind)
@@ -200,7 +231,7 @@ export class Steps {
       return fn(write)
     } catch (error) {
       doc.replaced = null
-      // it may have ended the write itself
+      // `fn` may have ended the open write itself
       if (this.write !== write) throw error
       doc.batch(() => {
         const records = replaced.records.splice(from).reverse()
@@ -217,7 +248,10 @@ export class Steps {
     }
   }
 
-  /** False when there was nothing to commit. A step that can't be brought to its end is taken back. */
+  /**
+   * Ends the open write and adds its undo step to the history. Returns false if nothing changed or if the write was
+   * refused. If an error occurs, the write is reverted.
+   */
   commit(): boolean {
     const open = this.#open
     if (!open) return false
@@ -273,9 +307,10 @@ export class Steps {
   }
 
   /**
-   * What a running prototype does to its own copy of the document: nobody hears of it, and no history has it. Answers
-   * what `takeBack` needs; null while somebody else writes. `resizes`: it gives containers other sizes, and what lies in
-   * them has to be written down with those; everything else that layout does is worked out anew anyway.
+   * Runs a write of a prototype that is being played. It changes only the player's copy of the document, without
+   * notifying anyone or adding an undo step. Returns the edits, which `takeBack` can revert, or null if another write
+   * is open. `resizes`: the write resizes containers, so the new positions of their contents must be stored. Other
+   * results of layout needn't be, as they are computed again.
    */
   play(fn: (write: Write) => void, resizes = false): Edits | null {
     if (this.#open) return null
@@ -290,7 +325,10 @@ export class Steps {
     }
   }
 
-  /** Takes back what still stands of it; the answer brings that forth again. */
+  /**
+   * Reverts a write of `play`, except for values that were changed since. Returns the edits of this reversal. Passing
+   * them to `takeBack` repeats the write.
+   */
   takeBack(edits: Edits, resizes = false): Edits {
     const { doc } = this.host
     const trace = new Trace()
@@ -310,11 +348,11 @@ export class Steps {
     return edits
   }
 
-  /** Puts everything back as it was when the write was opened, the selection too. */
+  /** Ends the open write and reverts everything that it has changed, including the selection. */
   cancel() {
     const open = this.#open
     if (!open) return
-    // whatever happens here, the next step is another one
+    // the write is closed first, so that the next one can begin even if an error occurs below
     this.#open = null
     takeBack(this.host.doc, open.trace)
     open.write.cancelled()
@@ -322,7 +360,10 @@ export class Steps {
     this.tidy()
   }
 
-  /** Lets the shapes of paths go that nobody can come back to, now and then. */
+  /**
+   * Frees the memory of path shapes that no layer and no undo step uses any more. Does nothing until enough have
+   * accumulated.
+   */
   tidy() {
     letPathsGo(this.host.doc, [...this.#undo.values(), ...this.#redo.values()])
   }
@@ -336,13 +377,14 @@ export class Steps {
     const history = this.#list(this.#undo, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
-      // an answer has a history of its own, in which others' writes don't end its step
+      // the user may have written between two writes of an agent's step, as the agent has a history of its own
       const isAnswer = open.history !== 0
       const merged = mergeEdits(this.host.doc, newest.edits.unpack(), edits.unpack(), isAnswer)
       newest.edits = new KeptEdits(merged)
       newest.selAfter = [...this.host.selection]
       newest.pageAfter = this.host.pageKey
-      // it made a layer and took it away again, or an answer was put back: an undo of that would seem to do nothing
+      // remove a step that has no effect, for example because it created a layer and deleted it again: its undo would
+      // seem to do nothing
       if (!merged.size || (open.actor && changesNothing(merged))) history.pop()
       shorten(history)
     } else {
@@ -360,7 +402,7 @@ export class Steps {
       })
       shorten(history)
     }
-    // what was undone comes back also after an agent wrote: that is nobody's decision against it
+    // after a step of the user, undone steps can't be redone any more, but an agent's step doesn't prevent that
     const isByAgent = open.history === 0 && open.actor !== 0
     if (!isByAgent) {
       this.#redo.delete(open.history)
@@ -383,7 +425,10 @@ export class Steps {
     return OK
   }
 
-  /** One that `goesOn` is a step of its own, but is undone with the one before. */
+  /**
+   * Begins a write that can continue a series of steps with the same label, such as typing. `join`: it is merged with
+   * the last step. `goesOn` without `join`: it becomes a separate step that is undone together with the last one.
+   */
   txnBeginRun(label: string, join: boolean, goesOn = join): Status {
     if (this.#open) return E_BUSY
     const newest = this.#undo.get(0)?.at(-1)
@@ -392,6 +437,7 @@ export class Steps {
     return OK
   }
 
+  /** Begins a write that is merged into the user's last step. */
   txnBeginAmend(label: string): Status {
     if (this.#open) return E_BUSY
     const newest = this.#undo.get(0)?.at(-1)
@@ -420,7 +466,7 @@ export class Steps {
     if (this.#open) return E_BUSY
     const history = options.undoTo
     const newest = this.#undo.get(history)?.at(-1)
-    // in the user's history only while nobody wrote in between
+    // in the user's history, this is only possible if the agent's own step is the last one
     const joins = options.merge && newest?.actor === actor ? newest : null
     this.begin('actor', options.label, { actor, history, joins })
     return OK
@@ -447,7 +493,7 @@ export class Steps {
 
   // ---------------------------------------------------------------- undo
 
-  /** The newest step that brings a layer back. */
+  /** Returns the newest undo or redo step that deleted a layer, and can therefore restore it. */
   #removal(key: string): Step | undefined {
     const newest = [...this.#undo.values(), ...this.#redo.values()].flatMap(
       (steps) => steps.findLast(({ edits }) => edits.whole.get(key)?.removed) ?? [],
@@ -456,8 +502,9 @@ export class Steps {
   }
 
   /**
-   * Takes the newest step of a history back, or a taken-back one forth. One that others made moot goes, and is all that
-   * goes: who undoes it must not lose something older, which may lie anywhere.
+   * Reverts the newest step of a history, or with `redo` repeats the last one that was undone. If other users have
+   * overwritten everything that the step changed, it is only removed from the history. The step before isn't undone in
+   * its place: it may concern another part of the file, and the user wouldn't notice the loss.
    */
   undo(history = 0, redo = false): boolean {
     const steps = this.#list(redo ? this.#redo : this.#undo, history)
@@ -525,7 +572,10 @@ export class Steps {
     return false
   }
 
-  /** Values that somebody undoes and others have written over since: those go back to what was before both. */
+  /**
+   * Notifies other users of values that undo didn't restore, because they have overwritten them. When they undo their
+   * own change, the value from before both changes returns.
+   */
   #tell(left: Overruled[], history: number) {
     const { doc } = this.host
     for (const [other, steps] of this.#undo) if (other !== history) passTakenBack(doc, steps, left)
@@ -535,8 +585,10 @@ export class Steps {
   }
 
   /**
-   * The change is null when nothing came of it. `next` are the steps that may follow. Layers that the step made stay when
-   * others, or in `theirs`, have changed them since.
+   * Reverts a step, except for values that other users have changed since. `change` is what undo changed, or null if
+   * that was nothing. `next`: the steps that can be undone after this one. `theirs`: the layers that other users have
+   * changed; if the step created them, they stay. Without it, each layer is compared with the step. `at`: when the step
+   * was made, or undefined for redo.
    */
   private revertStep(
     { edits: kept }: Step,
@@ -551,11 +603,12 @@ export class Steps {
     const sizes = sizesOfOthers(doc, made)
     const returned = this.#takenAlong.putBack(doc, made)
     revert(doc, made, editedSince(doc, made, theirs), at)
-    // others may have grouped what goes, or what was to come back into its group
+    // groups that other users made of the step's layers may be empty now
     if (!whole) dropEmptied(doc, trace)
     this.host.settle()
     if (keepSizesOfOthers(doc, sizes)) this.host.settle()
-    // then the records are as they were: a size that followed from a variable or a component wasn't in them
+    // If nobody has changed anything since the step, undo has restored the exact old records. Storing layout results
+    // would add sizes to them that came from a variable or a component.
     if (!whole) storeLayout(doc, trace)
     trimTrace(trace)
     this.#takenAlong.handOn(doc, made, next)
@@ -567,7 +620,10 @@ export class Steps {
     return { made, left, change: { edits, ...messageOf(doc, trace, edits) } }
   }
 
-  /** What undo and redo would do; with `fields` only if they write nothing else. */
+  /**
+   * Returns whether undo and redo are possible, and the labels of their steps. With `fields`, a step counts only if it
+   * wrote no other fields.
+   */
   undoState(fields: ReadonlySet<string> | null = null): UndoState {
     const newest = (steps: Step[] | undefined) => {
       const step = steps?.at(-1)
@@ -582,12 +638,15 @@ export class Steps {
     return this.#undo.get(0)?.at(-1)?.at ?? 0
   }
 
-  /** A colleague's change is about to be applied. */
+  /**
+   * Runs before another user's change is applied. Keeps the records of layers that the change deletes, if undo may need
+   * them.
+   */
   meet(message: Message) {
     this.#takenAlong.meet(this.host.doc, message, this.#undo.values())
   }
 
-  /** A colleague's change was applied. */
+  /** Runs after another user's change was applied. Adapts the undo histories to it. */
   met(message: Message) {
     const others = handedOn(message)
     const laid = laidOf(message)
@@ -632,7 +691,7 @@ export class Steps {
     this.#takenAlong.clear()
   }
 
-  /** The user's steps, oldest first. */
+  /** Returns the user's undo steps, or with `redo` the undone ones. The newest is last. */
   history(redo = false): readonly Step[] {
     return (redo ? this.#redo : this.#undo).get(0) ?? []
   }
@@ -646,12 +705,12 @@ export class Steps {
   }
 }
 
-/** So many of a group's last moves by colleagues are looked through when somebody takes back their own. */
+/** For each group, how many of the last shifts of its origin by other users undo takes into account. */
 const MOST_FITS = 50
 
 /**
- * What only layout did in a step is nobody's doing when that is undone, either. What fitting had added to the places of
- * groups goes with the step, so it comes again with that.
+ * Marks the changes of an undo that revert results of layout, so that they don't count as the user's changes either. If
+ * the undone step moved the origin of a group, also notes that undo has moved it back.
  */
 function noteLaidBack(doc: Doc, made: Edits, undone: Trace) {
   for (const [key, { shift, laid }] of made) {
@@ -669,21 +728,25 @@ function noteLaidBack(doc: Doc, made: Edits, undone: Trace) {
 const PLACE: ReadonlySet<string> = new Set(['guid', 'parentIndex', 'transform', 'editInfo'])
 
 /**
- * Whether it does more to a layer than move it, or than what only layout did. Asked for each of the thousands that
- * colleagues may bring at once.
+ * Whether a change does more to a layer than to move it. `laid` are fields that only layout changed, and don't count.
+ * This must be fast, since a message can change thousands of layers.
  */
 function isWork(change: NodeChange, laid?: readonly string[]): boolean {
   for (const field in change) if (!PLACE.has(field) && !laid?.includes(field)) return true
   return false
 }
 
+/** Closes a change log and reverts everything in it. */
 function takeBack(doc: Doc, trace: Trace) {
   const edits = trace.size ? editsOf(trace) : null
   doc.note(null)
   if (edits) revert(doc, edits)
 }
 
-/** Larger steps may have to leave in several messages. */
+/**
+ * Maximum number of changed nodes for which `PlainChange` is used. The messages of larger steps may have to be split,
+ * which it doesn't support.
+ */
 const MOST_PLAIN = 50_000
 
 function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'message' | 'refs'> {
@@ -702,7 +765,10 @@ function messageOf(doc: Doc, trace: Trace, edits: KeptEdits): Pick<Commit, 'mess
   return { message: new PlainChange(doc.sessionID, edits, trace.size, ackID, laid), refs }
 }
 
-/** Drops the oldest steps when there are too many or they hold too much; the newest stays however large it is. */
+/**
+ * Removes the oldest steps of a history if there are too many or if they use too much memory. The newest one always
+ * stays.
+ */
 function shorten(history: Step[]) {
   let kept = 0
   for (let bytes = 0; kept < history.length && kept < MAX_STEPS; kept++) {
@@ -714,7 +780,10 @@ function shorten(history: Step[]) {
 
 // ---------------------------------------------------------------- when a design was last edited
 
-/** Writing these says nothing about the design: a status that stamped would mark its own design as changed. */
+/**
+ * Fields that don't count as an edit of the design. If its status did, setting the status would immediately mark the
+ * design as changed since.
+ */
 const QUIET = new Set([
   'pluginData',
   'pluginRelaunchData',
@@ -724,13 +793,19 @@ const QUIET = new Set([
   'editInfo',
 ])
 
-/** Sizes and places that layout gave follow from what was changed, maybe long ago and elsewhere. */
+/**
+ * Whether the changes to a layer don't count as an edit. Sizes and positions computed by layout don't, as they may
+ * result from an earlier change elsewhere.
+ */
 function isQuiet({ before, laid }: NodeTrace): boolean {
   for (const field in before) if (!QUIET.has(field) && !laid?.includes(field)) return false
   return true
 }
 
-/** Those of the designs around what changed that `counts` names. */
+/**
+ * Returns the designs (top-level frames, components and others) that contain the changed layers. Only those for which
+ * `counts` is true are included.
+ */
 function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set<DocNode> {
   const designs = new Set<DocNode>()
   trace.forEach((notes, node) => {
@@ -740,25 +815,28 @@ function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set
   return designs
 }
 
+/** Adds the designs that contain a layer. The layer can be a design itself. */
 function addDesigns(designs: Set<DocNode>, layer: DocNode | null, counts: (design: DocNode) => boolean) {
   let up = layer
-  // what lies around a known design is known too
+  // if a design was added before, the ones around it were too
   for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
     if (holdsDesigns(up.parent.type) && takesStatus(up.type) && counts(up)) designs.add(up)
     up = up.parent
   }
 }
 
-/** Of layers that are edited by the hundred the time may be so many seconds old: people read it in minutes. */
+/** If a step changes more layers than this, the time of the last edit is updated only every `LARGE_LAG` seconds. */
 const LARGE = 500
+/** Maximum age in seconds of the time of the last edit, after large steps. Users see it rounded to minutes. */
 const LARGE_LAG = 10
 
+/** Stores the current time as that of the last edit, in all designs that a step has changed. */
 function stampEdited(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
   const lag = trace.size > LARGE ? LARGE_LAG : 1
   const isOld = ({ rec: { editInfo, sectionStatusInfo } }: DocNode) => {
     const edited = editInfo?.lastEditedAt ?? 0
-    // a status tells by the second whether its design changed since, and this is later
+    // a design counts as changed since its status was set only if its last edit is later, so the time must be updated
     if (sectionStatusInfo && edited <= (sectionStatusInfo.lastUpdateUnixTimestamp ?? 0)) return true
     const age = now - edited
     return age < 0 || age >= (sectionStatusInfo ? 1 : lag)
@@ -766,7 +844,10 @@ function stampEdited(doc: Doc, trace: Trace) {
   for (const design of touchedDesigns(trace, isOld)) stamp(doc, design, now)
 }
 
-/** Undo has put old stamps back; a status set since then must see the design as changed now. */
+/**
+ * Updates the time of the last edit after undo. Undo has restored an old time. If a design's status was set after that,
+ * the design would count as unchanged since, although undo has just changed it.
+ */
 function restampEdited(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
   const stamped: DocNode[] = []
@@ -781,7 +862,10 @@ function restampEdited(doc: Doc, trace: Trace) {
   }
 }
 
-/** Marks the designs with a status around layers that look different, though only what they show was changed. */
+/**
+ * Stores the current time as that of the last edit, in all designs that contain these layers and have a status. This is
+ * for library updates, which change how instances look but not the design's own records.
+ */
 export function stampAround(doc: Doc, layers: Iterable<DocNode>) {
   const designs = new Set<DocNode>()
   for (const layer of layers) addDesigns(designs, layer, ({ rec }) => !!rec.sectionStatusInfo)
@@ -791,11 +875,11 @@ export function stampAround(doc: Doc, layers: Iterable<DocNode>) {
 
 function stamp(doc: Doc, design: DocNode, now: number) {
   const { editInfo, sectionStatusInfo } = design.rec
-  // in the second in which it got its status, or by a clock behind the one that gave it, an edit still comes later
+  // the edit must be later than the status, also within the same second and if this device's clock is slow
   const lastEditedAt = Math.max(now, (sectionStatusInfo?.lastUpdateUnixTimestamp ?? -1) + 1)
   if (editInfo?.lastEditedAt === lastEditedAt) return
   const stamped = { ...editInfo, lastEditedAt }
-  // a status says whether its design changed since
+  // a status shows whether its design has changed since, so this change must be reported
   if (design.rec.sectionStatusInfo) doc.assign(design, { editInfo: stamped })
   else doc.keepStamp(design, stamped)
 }

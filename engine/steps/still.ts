@@ -6,8 +6,9 @@ import type { Trace } from '../doc/trace.ts'
 import { isElsewhere } from './others.ts'
 
 /**
- * Whether a step puts layers into something else and leaves all of them where they are on the page, as framing and
- * ungrouping do. Whoever moves one of them at the same moment is the only one who does.
+ * Whether a step moves layers to another parent but leaves all of them at the same position on the page, as framing and
+ * ungrouping do. Its message then says so. If another user moves one of the layers at the same time, only that user's
+ * position counts.
  */
 export function leavesStill(trace: Trace): boolean {
   let [isTaken, isMoved] = [false, false]
@@ -17,20 +18,20 @@ export function leavesStill(trace: Trace): boolean {
   if (!isTaken) return false
   trace.forEach(({ created, removed, before }, node) => {
     if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
-    // what a group's record says stays, wherever that begins
+    // compares the recorded position, because the visible corner of a group depends on its contents
     const place = node.doc.recorded(node.doc.pageMatrix(node), node, null)
     isMoved = !isNear(placeBefore(node, trace), place)
   })
   return !isMoved
 }
 
-/** Where a layer lay on its page before a step. */
+/** Returns where a layer was on its page before a step. */
 function placeBefore(node: DocNode, trace: Trace): Matrix {
   let place = IDENTITY
   let at: DocNode | null = node
   for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_DEPTH; depth++) {
     const rec: NodeChange = at.rec
-    // not the whole record as it was: this is asked for each of thousands
+    // only two fields of the old record are read, as creating thousands of whole records would be slow
     const before: Partial<NodeChange> = trace.get(at)?.before ?? {}
     const transform = 'transform' in before ? before.transform : rec.transform
     const parentIndex = 'parentIndex' in before ? before.parentIndex : rec.parentIndex

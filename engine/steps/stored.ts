@@ -16,21 +16,28 @@ import type { Step } from './steps.ts'
 
 const VERSION = 2
 /**
- * Older steps are left out beyond this size, the newest only beyond the other: after each quiet second the page copies
- * all of these bytes twice, a millisecond for each MB.
+ * Maximum size of the saved steps, in bytes. Older steps are left out. Whenever the user pauses for a second, the page
+ * copies all these bytes twice, which takes a millisecond per MB.
  */
 const MOST_BYTES = 4 << 20
+/** Maximum size of the newest step, in bytes. Up to this size, it is saved even if it is larger than `MOST_BYTES`. */
 const MOST_NEWEST = 32 << 20
 
-/** What of a step no message can hold. */
+/** The parts of a saved step that don't fit into its two messages. */
 interface Head extends Omit<Step, 'edits'> {
-  /** Of removed layers, but for those that lay in another one. */
+  /**
+   * The ancestors of removed layers (`NodeEdit.ancestors`), by the layer's id. Omitted if the step removed the layer's
+   * parent too, as they can then be found through the parent.
+   */
   ancestors: Record<string, readonly string[]>
-  /** What layout wrote and where the group around began, for so many edits in a row each. */
+  /**
+   * The values of `NodeEdit.laid` and `NodeEdit.corner`. Consecutive edits with the same values share an entry, which
+   * begins with their number.
+   */
   laid: [count: number, fields?: string[] | null, corner?: Corner][]
   shift: Record<string, { x: number; y: number }>
   still?: Record<string, NodeEdit['still']>
-  /** By group. */
+  /** The values of `NodeEdit.left`, by the id of the group or other parent that the layers have left. */
   left?: Record<string, LeftGroup>
 }
 
@@ -38,8 +45,9 @@ const fieldsByName = MODEL.def('NodeChange').byName
 const fieldsById = MODEL.def('NodeChange').byId
 
 /**
- * The newest steps as bytes: a head and two messages each, one that takes the step back and one that repeats it. Behind
- * them those of their layers that are `theirs`, if there are any.
+ * Encodes the newest undo and redo steps, for saving them with the file. Each step has a head and two messages, one to
+ * revert the step and one to repeat it. `theirs` are layers that other users have changed. Those that occur in these
+ * steps are added at the end.
  */
 export function encodeHistory(
   doc: Doc,
@@ -59,7 +67,7 @@ export function encodeHistory(
       size += sizeOf(sections)
       if (size > (i === list.length - 1 ? MOST_NEWEST : MOST_BYTES)) break
       parts.push(...sections)
-      // only layers that come or go with a step are spared
+      // `theirs` matters only for layers that a step created, and `whole` contains these
       if (theirs.size) for (const key of edits.whole.keys()) if (theirs.has(key)) theirsHere.add(key)
     }
   if (theirsHere.size) parts.push(new TextEncoder().encode(JSON.stringify([...theirsHere])))
@@ -78,7 +86,10 @@ export function encodeHistory(
 const sizeOf = (sections: readonly Uint8Array[]) =>
   sections.reduce((sum, section) => sum + section.length + 4, 0)
 
-/** Encodes one step or more ahead of `encodeHistory`, until the time is up. Answers whether some are left. */
+/**
+ * Encodes steps in advance, so that `encodeHistory` takes less time. Stops at the time `until`, but encodes at least
+ * one step. Returns whether any are left.
+ */
 export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until: number): boolean {
   let late = false
   for (const steps of lists)
@@ -88,22 +99,26 @@ export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until
       if (late && !known) return true
       size += sizeOf(encodeStep(doc, step))
       late ||= !known && performance.now() >= until
-      // those that are too old now were left out one by one
+      // steps beyond the maximum size won't be saved, so their bytes are dropped
       if (size >= MOST_BYTES) for (i--; i >= 0 && encoded.delete(steps[i]!.edits); i--);
     }
   return false
 }
 
-/** A step that is continued, undone or redone gets new edits, so these stand for all of it. */
+/**
+ * The encoded parts of steps, by their edits. Whenever a step is continued, undone or redone, it gets a new `KeptEdits`
+ * object, so these bytes never become outdated.
+ */
 const encoded = new WeakMap<KeptEdits, Uint8Array[]>()
 
+/** The two encoded messages of a step: `back` reverts it, and `forth` repeats it. */
 type Sides = [back: Uint8Array, forth: Uint8Array]
-/** Of steps whose heads aren't encoded yet. */
+/** The encoded messages of steps whose heads aren't encoded yet. */
 const encodedSides = new WeakMap<KeptEdits, Sides>()
 
 /**
- * What taking back a step has done. Where that only made layers, or only removed some, both hold the same records, and
- * so the same bytes.
+ * Returns the edits of an undo, given those of the undone step. If the step only created or removed layers, both
+ * contain the same records in opposite roles. Their encoded messages are then exchanged instead of being encoded again.
  */
 export function turnedRound(step: KeptEdits, undone: KeptEdits): KeptEdits {
   if (step.rows.length || undone.rows.length || step.whole.size !== undone.whole.size) return undone
@@ -127,7 +142,8 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   const head = { ...rest, ancestors: {}, laid: [], shift: {}, still: {}, left: {} } as Required<Head>
   const noteLaid = (fields: string[] | null = null, corner?: Corner) => {
     const last = head.laid.at(-1)
-    // somebody may have moved the frame around between steps that were joined
+    // in a merged step, the parent's position can differ from edit to edit, as another user may have moved the parent
+    // in between
     if (last && sameValue(last[2], corner) && (last[1] ?? null) === fields) last[0]++
     else head.laid.push(corner ? [1, fields, corner] : fields ? [1, fields] : [1])
   }
@@ -151,7 +167,7 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
   return sections
 }
 
-/** Null for bytes of another version, or damaged ones. */
+/** Decodes the steps that `encodeHistory` has encoded. Returns null if the data is damaged or has another version. */
 export function decodeHistory(
   doc: Doc,
   bytes: Uint8Array,
@@ -178,7 +194,7 @@ export function decodeHistory(
         still = {},
         left = {},
         page,
-        // earlier builds didn't note it
+        // steps of former versions of the application don't contain this page
         pageAfter = page,
         ...rest
       } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as Head
@@ -204,13 +220,16 @@ export function decodeHistory(
   return { undo: lists[0], redo: lists[1], theirs }
 }
 
-/** What a layer lay in that the step took out of it. */
+/**
+ * Returns the id of a layer's parent before the step. Undefined if the step neither removed the layer nor changed its
+ * parent.
+ */
 function oldParentOf({ removed, before }: NodeEdit): string | undefined {
   const { parentIndex } = removed ?? before ?? {}
   return parentIndex && guidKey(parentIndex.guid)
 }
 
-/** What a removed layer lay in, where that went with it. */
+/** Returns the ids of a removed layer's former ancestors. `edits` contains those that the same step removed. */
 function ancestorsAmong(edits: Edits, edit: NodeEdit): readonly string[] {
   const keys = new Set<string>()
   let at: NodeEdit | undefined = edit
@@ -223,6 +242,7 @@ function ancestorsAmong(edits: Edits, edit: NodeEdit): readonly string[] {
   return [...keys, ...(at?.ancestors ?? [])]
 }
 
+/** Encodes the message that sets all values of a step as they were before it or after it. */
 function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8Array {
   const { whole, rows } = edits
   const dense = new DenseBlobs(doc.blobs)
@@ -254,7 +274,10 @@ function encodeSide(doc: Doc, edits: KeptEdits, side: 'before' | 'after'): Uint8
   })
 }
 
-/** Most values are places, sizes and plain numbers, which name no blobs. */
+/**
+ * Adds a field to a change, or clears it if it has no value. Most values are positions, sizes and numbers, which can be
+ * copied directly because they don't refer to blobs.
+ */
 function put(change: NodeChange, field: string, value: unknown, dense: DenseBlobs) {
   if (value == null) (change.clearedFields ??= []).push(fieldsByName.get(field)!.value)
   else if (typeof value !== 'object' || field === 'transform' || field === 'size')
@@ -262,6 +285,7 @@ function put(change: NodeChange, field: string, value: unknown, dense: DenseBlob
   else Object.assign(change, rebaseBlobIndices(MODEL, { [field]: value }, dense.index))
 }
 
+/** Returns the edits of a saved step, which its two messages describe. */
 function joinSides(doc: Doc, back: Message, forth: Message): Edits {
   const pooled = (message: Message) => {
     const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))

@@ -10,13 +10,18 @@ import { isElsewhere } from './others.ts'
 import type { Step } from './steps.ts'
 
 /**
- * Somebody puts a layer into a frame, and a colleague deletes that with all that lies in it. Had it never gone in there, it
- * would still be: undo brings it back to where it was. So what goes that way is kept.
+ * Layers that this user has moved into a frame, and that another user then deleted together with the frame. Without the
+ * move, they would still exist. So their records are kept here, and undo of the move restores them at their old
+ * position.
  */
 export class TakenAlong {
+  /** The records of the deleted layers and of all layers inside them, by id. */
   readonly #layers = new Map<GuidText, NodeChange>()
 
-  /** A colleague's change is about to be applied. */
+  /**
+   * Runs before another user's change is applied. If the change deletes a layer together with its parent, and a step of
+   * this user has moved the layer, keeps the layer's record.
+   */
   meet(doc: Doc, message: Message, histories: Iterable<readonly Step[]>): void {
     const gone = removedIn(message)
     if (gone.size === 0) return
@@ -36,7 +41,10 @@ export class TakenAlong {
     }
   }
 
-  /** Before a step is undone: what it put into something that is gone lies where it lay, if that is there. */
+  /**
+   * Runs before a step is undone. Restores the deleted layers that the step had moved, if their old parent still
+   * exists. For other deleted layers, reverts the step in the kept record.
+   */
   putBack(doc: Doc, edits: Edits): Returned {
     const returned: Returned = new Map()
     const left = new Set<GuidText>()
@@ -53,7 +61,7 @@ export class TakenAlong {
       if (isElsewhere(rec, undone)) left.add(guidKey(rec.parentIndex!.guid))
       this.#layers.set(key, undone)
     }
-    // a group that the step made of them
+    // forget a deleted group that the step had created, if none of the deleted layers is in it any more
     for (const { parentIndex } of left.size > 0 ? this.#layers.values() : [])
       left.delete(guidKey(parentIndex!.guid))
     for (const key of left) if (edits.get(key)?.created) this.#layers.delete(key)
@@ -61,18 +69,19 @@ export class TakenAlong {
   }
 
   /**
-   * Once a step is undone: layers that it had taken out of one that is gone now, or deleted in there, lie beside it. They go
-   * back into that as soon as an earlier step of `next` brings it back, or where it would lie if that only moved it.
+   * Runs after a step was undone. If a layer's old parent is deleted, undo has put the layer next to where that parent
+   * was. If undo of an earlier step (in `next`) restores the parent, the layer must return into it. So this function
+   * adds the layer to the edits of that earlier step.
    */
   handOn(doc: Doc, made: Edits, next: readonly Step[]): void {
     const steps = new Map<GuidText, Step | undefined>()
     let movers: ReturnType<typeof moversIn> | undefined
-    // there may be thousands of layers
+    // there may be thousands of layers, so the edits of each step are unpacked only once
     const opened = new Map<Step, Edits>()
     for (const [key, { removed, before, after = {}, left }] of made) {
       const [node, old] = [doc.node(key), removed ?? before]
       if (!node?.parent || !old?.parentIndex || doc.node(old.parentIndex.guid)) continue
-      // it lies in what a group lay in that is gone
+      // the layer's old group doesn't exist any more, and undo has put the layer into the parent of that group
       const isBack = removed || left?.around?.of === node.parent.key
       if (!isBack && isElsewhere(node.rec, after)) continue
       const home = guidKey(old.parentIndex.guid)
@@ -85,7 +94,8 @@ export class TakenAlong {
       opened.set(step, edits)
       const own = edits.get(key)
       if (own?.before?.parentIndex) {
-        // the step that had put it in there takes it from where it lies now
+        // an earlier step had moved the layer into the deleted parent: its undo must start from the layer's current
+        // position
         const { parentIndex, transform } = node.rec
         if (mover?.into === home)
           edits.set(key, {
@@ -109,13 +119,16 @@ export class TakenAlong {
     for (const [step, edits] of opened) step.edits = new KeptEdits(edits)
   }
 
-  /** The last step that put a layer, or what it lay in when it went, into something else. */
+  /**
+   * Returns the last step that moved a layer to another parent. If the layer is deleted, a move of one of the deleted
+   * layers around it counts as well.
+   */
   #moverOf(key: GuidText, steps: readonly Step[]): Step | undefined {
     const around = this.#layers.has(key) ? this.#around(key) : new Set([key])
     return steps.findLast(({ edits }) => edits.placed.some((each) => each.into && around.has(each.key)))
   }
 
-  /** A layer that is kept here, and those that it lay in. */
+  /** Returns the ids of a deleted layer and of the deleted layers that contained it. */
   #around(key: GuidText): ReadonlySet<GuidText> {
     const around = new Set<GuidText>()
     for (let up = this.#layers.get(key); up && !around.has(guidKey(up.guid!)); ) {
@@ -140,7 +153,7 @@ export class TakenAlong {
   }
 }
 
-/** By layer, the last step that put it into something else, and what that was. */
+/** For each layer, finds the last step that moved it to another parent, and the id of that parent. */
 const moversIn = (steps: readonly Step[]): ReadonlyMap<GuidText, { step: Step; into: GuidText }> =>
   new Map(
     steps.flatMap((step) =>
@@ -152,16 +165,25 @@ const moversIn = (steps: readonly Step[]): ReadonlyMap<GuidText, { step: Step; i
 
 const placeOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
 
-/** Where a layer would lie that was in one which a step moved, had it lain beside that before. */
+/**
+ * Converts the parent and position of a layer whose parent was moved by a step. The result is relative to what
+ * contained that parent before the step.
+ */
 function placeIn({ before = {} }: NodeEdit, { transform = IDENTITY }: Partial<NodeChange>) {
   const place = multiply(before.transform ?? IDENTITY, transform)
   return { parentIndex: before.parentIndex, transform: storedMatrix(place) }
 }
 
-/** The layers that came back with a step's undo, and what the step had done to those that it had moved. */
+/**
+ * The deleted layers that undo has restored. The value is what the undone step had done to the layer, or null if the
+ * layer only returned together with its parent.
+ */
 type Returned = Map<DocNode, NodeEdit | null>
 
-/** The way forth again moves them, as the step did: removing them would take them from whoever works on them by then. */
+/**
+ * Changes the edits of an undo that has restored deleted layers. Redo then moves these layers again, as the original
+ * step did, and doesn't delete them: another user may be working on them by then.
+ */
 export function asMoved(undone: KeptEdits, returned: Returned): KeptEdits {
   if (returned.size === 0) return undone
   const whole = new Map(undone.whole)
@@ -175,13 +197,19 @@ export function asMoved(undone: KeptEdits, returned: Returned): KeptEdits {
   return undone.withWhole(whole)
 }
 
-/** Whether a step put a layer where it lay last, which wasn't made for it: who deletes a new group means what is in it. */
+/**
+ * Whether a deleted layer was still in the parent into which a step had moved it. Returns false if the step created
+ * this parent: someone who deletes a new group wants to delete the layers in it, too.
+ */
 function isBackFrom(rec: NodeChange, { before, after }: NodeEdit, edits: Edits): boolean {
   if (!before?.parentIndex || !after?.parentIndex || !isElsewhere(before, after)) return false
   return !isElsewhere(rec, after) && !edits.get(guidKey(after.parentIndex.guid))?.created
 }
 
-/** What else is undone of a layer meanwhile doesn't come back with it. `kept` are all that went along. */
+/**
+ * Returns the record of a deleted layer without the changes of a step that is being undone. If the layer is restored
+ * later, these changes must not return with it. `kept` are the records of all deleted layers.
+ */
 function withoutStep(
   rec: NodeChange,
   { before = {}, after = {} }: NodeEdit,
@@ -190,7 +218,7 @@ function withoutStep(
   const fields = Object.keys(before) as (keyof NodeChange)[]
   const isStanding = (field: keyof NodeChange) => sameValue(rec[field], after[field])
   const home = before.parentIndex && guidKey(before.parentIndex.guid)
-  // its old place counts from what it lay in
+  // the old position is relative to the old parent, so both can only be restored together
   const isBack = !home || (kept.has(home) && isStanding('parentIndex') && isStanding('transform'))
   const isOfPlace = (field: keyof NodeChange) => field === 'parentIndex' || field === 'transform'
   const standing = fields.filter((field) => isStanding(field) && (isBack || !isOfPlace(field)))

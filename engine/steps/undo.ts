@@ -51,13 +51,13 @@ import {
   withoutShift,
 } from './others.ts'
 
-/** The fields that each node is about to get. */
+/** The fields that undo is about to write, by node. */
 type Plan = Map<DocNode, Record<string, unknown>>
 
 /**
- * Takes a step's edits back where they still stand: what somebody else wrote since stays. The caller keeps the
- * notes of what really changed, which are the way back. `spared` layers stay although the step made them, `at` that time;
- * it is unknown of what was undone and is done again.
+ * Reverts the edits of a step, except for values that other users have changed since. The document's open change log
+ * records what really changed, and the caller creates the redo step from it. `spared`: layers that stay although the
+ * step created them. `at`: when the step was made; undefined if an undone step is being redone.
  */
 export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new Set(), at?: number) {
   const edits = besideGone(
@@ -73,7 +73,8 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   const back = new Set<DocNode>()
   doc.batch(() => {
     for (const edit of removed) {
-      // what it lay in first: of a layer that was moved before it went, that isn't what it lay in last
+      // Parents are restored before their children. If the step moved a layer before removing it, this means the
+      // layer's original parent, and not the last one.
       const missing = new Set<NodeEdit>()
       for (let at: NodeEdit | undefined = edit; at?.removed && !doc.node(at.removed.guid); ) {
         if (missing.has(at)) break
@@ -86,7 +87,7 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
     for (const edit of removed) {
       const node = doc.node(edit.removed!.guid)!
       if (!node.rec.isSoftDeleted || edit.removed!.isSoftDeleted) continue
-      // somebody had placed the component meanwhile: for them it was hidden away
+      // the component was only hidden and not deleted, because another user had created an instance of it
       const { parentIndex, transform } = withParent(doc, edit, edits)
       doc.assign(node, { parentIndex, transform, isSoftDeleted: undefined })
     }
@@ -118,7 +119,8 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
       resting.push([group, edit.shift!])
   }
   for (const [group, { shift, still = {} }] of groups) shiftChildren(group, shift!, still, plan, back)
-  // where somebody has put a group since, it only loses what fitting had added to its place
+  // a group that other users have moved since stays there, and only loses the distance by which the step moved its
+  // origin
   for (const [group, shift] of resting) {
     const fields = plan.get(group)!
     fields.transform = withoutShift((fields.transform as Matrix | undefined) ?? group.rec.transform, shift)
@@ -133,21 +135,25 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   doc.moving(moving, () => {
     for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
   })
-  // layers that lie in groups again are seen where those begin
+  // the visible corners of groups must be up to date before positions in them are computed
   if (doc.fits.size > 0 && kept.length + places.size > 0) hooks.layout(doc, doc.marked.fresh())
   for (const [node, place] of kept) {
     doc.assign(node, { transform: storedMatrix(multiply(invert(spaceOf(node.parent!)), place)) })
   }
   putBack(doc, places)
-  // only now does nothing show them any more but what others did
+  // Components and styles that the step created can be removed only now. Undo has just removed the layers of this step
+  // that used them, so any other use belongs to someone else.
   endMains(doc, mains, own)
   hooks.keepUsed(doc, own)
   for (const [main, places] of filling)
     if (isMain(main.rec) && !own.has(main))
       for (const [node, place] of places) doc.assign(node, place as Partial<NodeChange>)
-  // deepest first, and only while nothing that others made lies inside
+  // the step's new layers are removed, the deepest first, unless they contain a layer that other users created
   const going = new Set<DocNode>()
-  /** A node and all that lies in it; null when others made some of that. Layers may lie thousands deep here. */
+  /**
+   * Returns a node with all its descendants, or null if other users have created some of these. The function isn't
+   * recursive, because layers may be nested thousands of levels deep.
+   */
   const ownTree = (top: DocNode): DocNode[] | null => {
     const tree = [top]
     for (const node of tree)
@@ -169,7 +175,10 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   })
 }
 
-/** Removes the groups that an undo left without a layer, and those that it brought back without one. */
+/**
+ * Removes groups that are empty after an undo, because it moved or removed their last layer, or restored the group
+ * without one.
+ */
 export function dropEmptied(doc: Doc, undone: Trace) {
   const left = new Set<DocNode>()
   undone.forEach((notes, node) => {
@@ -186,8 +195,9 @@ export function dropEmptied(doc: Doc, undone: Trace) {
 }
 
 /**
- * The sizes in which others see layers of a step that they have put elsewhere since, or resized. An instance's record may
- * say less: it is as large as its component where nothing else sizes it.
+ * Returns the current sizes of instances that other users have resized since a step, or put into another parent. Undo
+ * must keep these sizes, but the restored record may contain none: an instance without a size of its own is as large as
+ * its component.
  */
 export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
   const sizes = new Map<DocNode, Vector>()
@@ -197,14 +207,17 @@ export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
     if (!node || (before.type ?? node.type) !== 'INSTANCE') continue
     const isOurs = !after?.size || !differs(node, after, 'size')
     const isResized = !isOurs && !followsLayout(node.rec, node.parent?.rec, after, 'size')
-    // what was detached was as large before: where it filled its list, nothing says so any more
+    // a detached instance has kept its size, but if it filled its parent, the restored record doesn't contain that size
     const isDetached = isOurs && !!after?.size && before.type === 'INSTANCE'
     if (isResized || isDetached || isHoused(node, edit)) sizes.set(node, node.size)
   }
   return sizes
 }
 
-/** Gives instances these sizes where nothing around them says another. True when that changes one. */
+/**
+ * Sets these sizes after an undo, except where an instance fills its parent. Returns true if the size of any instance
+ * changed.
+ */
 export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>): boolean {
   let isChanged = false
   for (const [node, { x, y }] of sizes) {
@@ -220,10 +233,13 @@ export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>)
   return isChanged
 }
 
-/** What makes a layer a component or a set. */
+/** The fields that make a layer a component or a component set. */
 const OF_MAINS = ['type', 'isStateGroup', 'componentPropDefs', 'variantPropSpecs'] as const
 
-/** Takes out of the plan what would make plain layers of components again. */
+/**
+ * Takes the changes out of the plan that would turn components back into plain layers, and returns them. They are
+ * applied last, and only to components that nobody else uses.
+ */
 function takeMains(plan: Plan): Plan {
   const mains: Plan = new Map()
   for (const [node, fields] of plan) {
@@ -238,12 +254,13 @@ function takeMains(plan: Plan): Plan {
   return mains
 }
 
-/** What says where a layer lies, and how it keeps its place there. */
+/** The fields that determine a layer's position and size in its parent. */
 const PLACE = ['parentIndex', 'transform', 'size', ...STANDING_FIELDS] as const
 
 /**
- * The places of layers that a step put into a component and that are to leave it again: one that stays for what others
- * made of it would show nothing without them.
+ * For each component that a step created: returns the current positions of the layers that undo will move out of it. If
+ * the component has to stay because other users use it, these layers are put back, since it would be empty without
+ * them.
  */
 function placesIn(nodes: readonly DocNode[], plan: Plan): Map<DocNode, Plan> {
   const found = new Map<DocNode, Plan>()
@@ -259,7 +276,7 @@ function placesIn(nodes: readonly DocNode[], plan: Plan): Map<DocNode, Plan> {
   return found
 }
 
-/** A layer that a step made a component of stays one while others show it. */
+/** Turns components that a step created back into plain layers, unless other users have instances of them. */
 function endMains(doc: Doc, mains: Plan, own: ReadonlySet<DocNode>) {
   if (!mains.size) return
   const going = new Set([...own, ...mains.keys()])
@@ -267,7 +284,10 @@ function endMains(doc: Doc, mains: Plan, own: ReadonlySet<DocNode>) {
   for (const [node, fields] of mains) if (going.has(node)) doc.assign(node, fields as Partial<NodeChange>)
 }
 
-/** A slot's content that stays for what others put into it would show nowhere without the value that names it. */
+/**
+ * Restores an instance's reference to the content of its slot, which undo has removed. The content itself stays if
+ * other users have put layers into it, but without the reference it would be invisible.
+ */
 function keepFilled(instance: DocNode, edits: Edits) {
   const { before = {}, after = {} } = edits.get(instance.key) ?? {}
   for (const field of ['componentPropAssignments', 'symbolData'] as const) {
@@ -277,7 +297,10 @@ function keepFilled(instance: DocNode, edits: Edits) {
   }
 }
 
-/** What a step took out of a group that is gone since goes back into what that lay in. */
+/**
+ * Adapts the edits of layers that the step took out of a group which doesn't exist any more. Undo then moves them into
+ * the group's former parent, to the same position on the page.
+ */
 function besideGone(doc: Doc, edits: Edits): Edits {
   let result = edits
   for (const [key, edit] of edits) {
@@ -295,7 +318,10 @@ function besideGone(doc: Doc, edits: Edits): Edits {
   return result
 }
 
-/** The nearest of its old parents that is still there takes a node back. */
+/**
+ * Returns the record with which a removed node is restored. If its parent doesn't exist any more, the record is changed
+ * to put the node into the nearest former ancestor that does.
+ */
 function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
   const rec = edit.removed!
   const parent = rec.parentIndex
@@ -305,7 +331,7 @@ function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
     if (!up || up === doc.root) continue
     const found = { ...rec, parentIndex: { guid: up.guid, position: parent.position } }
     if (!edit.left) return found
-    // its place counts from where the one that is gone began before the step
+    // the recorded position is relative to the missing parent, so it is converted for the new one
     const corner = withoutShift(
       cornerOfLeft(edit.left, spacesIn(doc)),
       edits.get(guidKey(parent.guid))?.shift,
@@ -316,23 +342,31 @@ function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
   return rec
 }
 
+/** Whether the planned fields move a node to another parent. */
 const goesElsewhere = ({ rec }: DocNode, fields: Record<string, unknown>): boolean =>
   !!fields.parentIndex && isElsewhere(rec, fields)
 
-/** Where those lie on their page that go back into what they lay in, but stay where others have put them since. */
+/**
+ * Finds layers that undo returns to their old parent, but that stay where other users have moved them on the page.
+ * Returns their transforms on the page, from which the positions in the old parent are computed later.
+ */
 function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
   const kept: [DocNode, Matrix][] = []
   for (const [node, fields] of plan) {
-    // a layer that only goes along with its group is in no edit
+    // a layer that only moves together with its group has no edit of its own
     const { before = {}, shift } = edits.get(node.key) ?? {}
     if (goesElsewhere(node, fields) && !('transform' in fields) && 'transform' in before)
       kept.push([node, withoutShift(spaceOf(node), shift)])
   }
-  // one may lie in another
+  // outer layers first, because the layers inside move with them
   return kept.sort(([a], [b]) => depthOf(a) - depthOf(b))
 }
 
-/** The old values of what is still as the step left it, or has changed since without anybody's doing. */
+/**
+ * Returns the fields that undo restores in a layer, with their old values. These are fields that still have the value
+ * from the step, or that only layout has changed since. Lists and texts are restored in part if other users have
+ * changed other parts of them.
+ */
 function standingFields(
   node: DocNode,
   edit: NodeEdit,
@@ -365,9 +399,9 @@ function standingFields(
       if (size) fields.size = hasNewcomers(node, edit, edits) ? larger(size, rec.size!) : size
     } else if (field === 'parentIndex' && isOnlyReordered(node, edit)) fields.parentIndex = before.parentIndex
   }
-  // its place counts from where somebody has put it since
+  // other users have put the layer into another parent, in which the old position would be wrong
   if (!isAdrift && isHoused(node, edit) && !isReorderedThere(node, edit)) delete fields.transform
-  // a text that keeps what others typed is named by all of it
+  // the layer is named after its text, which now also contains what other users typed
   if ('name' in before && 'textData' in before && rec.autoRename && differs(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
     fields.name = nameOf(text?.characters ?? '') || rec.name
@@ -375,14 +409,20 @@ function standingFields(
   return fields
 }
 
-/** Whether a layer only lies in something else since others deleted what a step had put it into. */
+/**
+ * Whether a layer has another parent only because other users deleted the one into which the step had moved it. Its
+ * position on the page is still that of the step.
+ */
 function isLeftAdrift(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
   const { parentIndex, transform } = after
   if (!parentIndex || !transform || !corner || node.doc.node(parentIndex.guid)) return false
   return isNear(multiply(corner, transform), spaceOf(node))
 }
 
-/** How far a group begins from where a step put it, when that is only since others moved what lies at its edge. */
+/**
+ * Returns how far a group's origin is from where a step put it, if only other users' changes to layers at its edge have
+ * moved it since. Null if the group itself was moved.
+ */
 function fitByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Matrix | null {
   const left = after?.transform
   if (!left || !rec.transform || shift) return null
@@ -394,12 +434,15 @@ function fitByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Ma
   return null
 }
 
-/** How far the corner of a layer's group has moved since, when that alone gave it another place. */
+/**
+ * Returns how far the origin of a layer's group has moved since a step, if that alone explains the layer's new position
+ * in the group. Otherwise returns null.
+ */
 function refitOf({ doc, rec, parent }: DocNode, { corner }: NodeEdit, { transform }: Partial<NodeChange>) {
   if (!corner || !parent) return null
   const by = refitBy(rec, transform, corner, cornerOf(parent))
   if (by || !transform || !rec.transform || corner.of !== parent.key || !isGroup(parent.rec)) return by
-  // others may have moved all of the group as well
+  // the group as a whole may have been moved too, so the known shifts of its origin are added up instead
   const fits = doc.othersFits.get(parent.key) ?? []
   let sum = { x: 0, y: 0 }
   for (const { x, y } of fits.toReversed()) {
@@ -409,20 +452,23 @@ function refitOf({ doc, rec, parent }: DocNode, { corner }: NodeEdit, { transfor
   return null
 }
 
-/** Whether somebody changed a layer that a step made. */
+/** Whether other users have changed a layer that a step created. */
 function isOthersNow(node: DocNode, edit: NodeEdit): boolean {
   const made = edit.created!
   const { transform } = refitOf(node, edit, made) ? node.rec : made
   return isEdited(node.rec, node.parent?.rec, { ...made, transform })
 }
 
-/** Whether a layer still lies in what a step put it into: its place among others there says nothing about the old one. */
+/**
+ * Whether a layer is still in the parent into which a step moved it, even if other users have reordered it there. Undo
+ * can then return it to its old parent.
+ */
 const isOnlyReordered = ({ rec }: DocNode, { before, after }: NodeEdit): boolean =>
   !isElsewhere(rec, after!) && isElsewhere(before!, after!)
 
 /**
- * Whether a colleague only reordered a layer in the parent out of which a step had taken it, before hearing of that step.
- * The layer then is in its old parent, with the position that it got outside.
+ * Whether another user has only reordered a layer in its old parent, without knowing that a step had moved it out. The
+ * layer is then in the old parent again, but still has its position relative to the new one.
  */
 const isReorderedThere = ({ rec }: DocNode, { before = {}, after = {} }: NodeEdit): boolean =>
   !!after.transform &&
@@ -430,7 +476,10 @@ const isReorderedThere = ({ rec }: DocNode, { before = {}, after = {} }: NodeEdi
   isElsewhere(before, after) &&
   sameValue(rec.transform, after.transform)
 
-/** Whether layers that keep to a container's edges lie elsewhere than a step left them: they'd be cut off without it. */
+/**
+ * Whether layers in a container have another position or size than a step gave them. If undo restored the container's
+ * old size, it could clip them. Layers that auto layout positions don't count.
+ */
 const isStretched = (container: DocNode, edits: Edits): boolean =>
   container.nodes.some((child) => {
     const { after = {} } = edits.get(child.key) ?? {}
@@ -438,16 +487,19 @@ const isStretched = (container: DocNode, edits: Edits): boolean =>
     return (['transform', 'size'] as const).some((field) => field in after && differs(child, after, field))
   })
 
-/** Whether others put something into a layer since a step made a row of it: that would be cut off in a smaller one. */
+/**
+ * Whether other users have added layers to a container since a step gave it auto layout. If undo made the container
+ * smaller, it would clip them.
+ */
 const hasNewcomers = ({ nodes }: DocNode, { still }: NodeEdit, edits: Edits): boolean =>
   !!still && nodes.some(({ key }) => !(key in still) && !edits.has(key))
 
 const larger = (a: Vector, b: Vector): Vector => ({ x: Math.max(a.x, b.x), y: Math.max(a.y, b.y) })
 
 /**
- * The items of a field that a step changed and nobody else since. Of texts each letter stands by itself, but for those
- * that the step began: without them there would be none for what others typed. Where others wrote anew what the step
- * wrote, their words stay.
+ * Returns the keys of the items in a field that a step changed and that undo can restore. Items that other users have
+ * changed since are left out. A text is included although other users have typed in it, unless they rewrote the step's
+ * words or the step created the text.
  */
 function standingItems(
   field: string,
@@ -461,7 +513,10 @@ function standingItems(
   return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
-/** What only the flow that a step began has moved since lies where it did before that. */
+/**
+ * Runs when undo removes the auto layout that a step added to a container. Plans to return its children to their
+ * positions from before the step, if only the auto layout has moved them since.
+ */
 function endFlow(holder: DocNode, still: NonNullable<NodeEdit['still']>, plan: Plan) {
   for (const child of holder.nodes) {
     const fields = plan.get(child) ?? {}
@@ -471,7 +526,10 @@ function endFlow(holder: DocNode, still: NonNullable<NodeEdit['still']>, plan: P
   }
 }
 
-/** The group's origin goes back: children that others moved since, or brought, must not jump with it. */
+/**
+ * Plans new positions for the children of a group whose origin undo moves back. Without them, layers that other users
+ * have moved or added since would move on the page together with the origin.
+ */
 function shiftChildren(
   group: DocNode,
   shift: { x: number; y: number },
@@ -480,11 +538,11 @@ function shiftChildren(
   back: ReadonlySet<DocNode>,
 ) {
   for (const child of group.nodes) {
-    // what comes back knows its place from the old origin
+    // restored layers have positions relative to the old origin already
     if (back.has(child)) continue
     const fields = plan.get(child) ?? {}
     const to = fields.parentIndex as NodeChange['parentIndex']
-    // and so does what goes back to where it was
+    // layers that return to their old position or leave the group need no correction
     if ('transform' in fields || (to && guidKey(to.guid) !== group.key)) continue
     if (child.key in still && sameValue(child.rec.transform, still[child.key])) continue
     fields.transform = moved(child.rec.transform ?? IDENTITY, shift.x, shift.y)
@@ -492,7 +550,10 @@ function shiftChildren(
   }
 }
 
-/** A node stays where it is when its old parent is gone, or would lie inside it once all have moved. */
+/**
+ * Removes changes of the parent from the plan that aren't possible: the old parent doesn't exist any more, or a layer
+ * would end up inside itself.
+ */
 function avoidCircles(doc: Doc, plan: Plan) {
   const planned = (node: DocNode) => plan.get(node)?.parentIndex as NodeChange['parentIndex']
   const parentOf = (node: DocNode) => (planned(node) ? doc.node(planned(node)!.guid) : node.parent)
@@ -502,12 +563,12 @@ function avoidCircles(doc: Doc, plan: Plan) {
     for (let depth = 0; up && up !== node && depth < MAX_DEPTH; depth++) up = parentOf(up)
     return up === node
   }
-  // one that stays may be in the way of another
+  // a layer that keeps its parent can make the planned move of another one impossible
   for (let again = true; again; ) {
     again = false
     for (const [node, fields] of plan) {
       if (!fields.parentIndex || !isStuck(node)) continue
-      // its old place counts from what it lay in
+      // the old position is relative to the old parent
       if (goesElsewhere(node, fields)) delete fields.transform
       delete fields.parentIndex
       again = true
@@ -515,7 +576,10 @@ function avoidCircles(doc: Doc, plan: Plan) {
   }
 }
 
-/** What a step put into layers that it made, out of one that others deleted since, comes to lie beside those. */
+/**
+ * Plans a new parent for layers that the step had moved into a layer it created, if their old parent doesn't exist any
+ * more. As undo removes the created layer, they are put next to it.
+ */
 function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>) {
   const leaving = new Map<DocNode, DocNode[]>()
   for (const [node, fields] of plan) {
@@ -527,7 +591,7 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
     else leaving.set(top, [node])
   }
   for (const [top, nodes] of leaving) {
-    // what it lay in is gone, too, and whoever deleted that has yet to say where it goes
+    // another user has just deleted the parent of the created layer, and will send where to move it
     if (!top.parent) continue
     for (const node of nodes) delete plan.get(node)!.transform
     putBeside(top, nodes.sort(byPosition), plan)
@@ -535,13 +599,17 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
 }
 
 /**
- * What a step took into a layer that it made comes back beside that where others have put theirs in between since: its old
- * place says nothing about those.
+ * Runs when undo returns layers from a parent that the step created, such as a group, to the parent around it. If other
+ * users have added layers between the group and an old position since, the returning layers are put next to the group.
+ * A layer that was added in front of the group is then in front of the returning layers, too.
  */
 function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: number) {
   const returning = new Map<DocNode, DocNode[]>()
   const indices = new Map<DocNode, number>()
-  /** Whether there are layers between one that a step made and an old place beside it, all of them put there since. */
+  /**
+   * Whether there are layers between a created layer and an old position among its siblings, all of which other users
+   * put there after the step.
+   */
   const isSplit = (made: DocNode, before: DocNode) => {
     const { nodes } = made.parent!
     if (!indices.has(made)) indices.set(made, nodes.indexOf(made))
@@ -570,6 +638,7 @@ function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: nu
   }
 }
 
+/** Plans to insert nodes into the parent of the layer `made`, directly before that layer. */
 function putBeside(made: DocNode, nodes: readonly DocNode[], plan: Plan) {
   const { parent, position: own } = made
   const keys = freeKeys(parent!.nodes, parent!.nodes.indexOf(made), nodes.length)
@@ -579,7 +648,7 @@ function putBeside(made: DocNode, nodes: readonly DocNode[], plan: Plan) {
   }
 }
 
-/** Whether all that a step wrote stands as it did before it, but for what layout and the clock say. */
+/** Whether a step has no effect, apart from results of layout and the time of the last edit. */
 export const changesNothing = (edits: Edits): boolean =>
   [...edits.values()].every(({ before, after, laid, shift }) => {
     if (!before || !after || shift?.x || shift?.y) return false
@@ -591,7 +660,7 @@ export const changesNothing = (edits: Edits): boolean =>
     })
   })
 
-/** Without the empty lists that a write may leave where there was none. */
+/** Returns an object without its empty lists. A write may leave an empty list where there was none. */
 function bare(value: unknown): unknown {
   if (!value || typeof value !== 'object' || Array.isArray(value)) return value
   return Object.fromEntries(
@@ -600,8 +669,9 @@ function bare(value: unknown): unknown {
 }
 
 /**
- * Of the layers that a step made those that others changed since, with what lies in them and what they lie in. `theirs`:
- * the only ones that count as changed by others.
+ * Returns the layers that a step created and that other users have changed since, so that undo doesn't delete them. All
+ * layers inside them are included, and parents that the step created. `theirs`: if given, only layers in this set count
+ * as changed by other users.
  */
 export function editedSince(doc: Doc, edits: Edits, theirs?: ReadonlySet<string>): Set<DocNode> {
   const made = new Map<DocNode, NodeEdit>()
@@ -622,7 +692,10 @@ export function editedSince(doc: Doc, edits: Edits, theirs?: ReadonlySet<string>
   return found
 }
 
-/** Nodes of a step with a value that others changed since. */
+/**
+ * Returns the ids of a step's layers that other users have changed since, in `refs`. `all` is true if undo of the step
+ * would change nothing at all.
+ */
 export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: boolean } {
   const refs: string[] = []
   const spared = editedSince(doc, edits)
@@ -645,7 +718,7 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
       continue
     }
     let changed = false
-    // where a layer takes its group's corner along, only the group's place tells of it
+    // a step of a former version may have moved only a group's origin, when the user moved a layer at its edge
     if (hasKeys(edit.still ?? {}) && !differs(node, edit.after!, 'transform')) standing = true
     for (const field in edit.after!) {
       if (field === 'editInfo' || edit.laid?.includes(field)) continue
@@ -664,13 +737,15 @@ export function overwritten(doc: Doc, edits: Edits): { refs: string[]; all: bool
   return { refs, all: !standing && made.size === 0 }
 }
 
-/** Whether others changed only some items of a field, or other letters. */
+/**
+ * Whether other users have changed only some items or characters of a field, so that undo can still restore the rest.
+ */
 function standsInPart({ rec }: DocNode, { before, after }: NodeEdit, field: string): boolean {
   const [was, left, now] = [before!, after!, rec].map((each) => valueIn(each, field))
   return standingItems(field, now, left, was).length > 0
 }
 
-/** Whether all that a step wrote, layout too, is as it left it. */
+/** Whether everything that a step wrote is still unchanged, including results of layout. */
 export function standsWhole(doc: Doc, edits: Edits): boolean {
   for (const [key, { created, after, removed }] of edits) {
     const [node, left] = [doc.node(key), created ?? after]

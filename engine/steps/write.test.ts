@@ -12,7 +12,10 @@ const command =
     return engine.runCommand(name)
   }
 
-/** A group in a frame whose record says that it begins 60 further left than the layer in it. */
+/**
+ * Creates a group whose recorded origin is 60 units to the left of its only layer. The user sees the group where the
+ * layer is, at x = 170 on the page.
+ */
 const behind = () =>
   testEngine(
     documentOf(
@@ -23,13 +26,13 @@ const behind = () =>
   )
 
 test.each<[string, (engine: TestEngine) => unknown, x: number]>([
-  ['what is around it is ungrouped', command('UNGROUP', '1:1'), 170],
-  ['it is put into something else', (engine) => engine.moveNodes(['1:2'], '0:1', 0), 170],
+  ['its parent is ungrouped', command('UNGROUP', '1:1'), 170],
+  ['it is moved to another parent', (engine) => engine.moveNodes(['1:2'], '0:1', 0), 170],
   ['a layer in it is grouped', command('GROUP', '1:3'), 170],
-  ['it gets a place', (engine) => engine.setProps(['1:2'], at(20, 0)), 120],
-  ['it gets a size', (engine) => engine.command('RESIZE_GROUPS', { refs: ['1:2'], width: 300 }), 170],
+  ['its position is set', (engine) => engine.setProps(['1:2'], at(20, 0)), 120],
+  ['its size is set', (engine) => engine.command('RESIZE_GROUPS', { refs: ['1:2'], width: 300 }), 170],
   ['it is scaled', (engine) => engine.command('SCALE_LAYERS', { refs: ['1:2'], factor: 2 }), 170],
-])('a group that begins elsewhere than its record says lies where it is meant to when %s', (_, run, x) => {
+])('a group whose recorded origin isn’t its visible corner has the right position when %s', (_, run, x) => {
   const engine = behind()
   run(engine)
   expect(engine.pageBox(['1:3'])!.x).toBe(x)
@@ -39,7 +42,7 @@ test.each<[string, (engine: TestEngine) => unknown, x: number]>([
 
 test.each<[string, (engine: TestEngine) => string, x: number]>([
   [
-    'pasted where it was',
+    'a layer that is pasted in place',
     (engine) => {
       engine.setSelection(['1:3'])
       engine.pasteKiwi(engine.encodeSelectionKiwi()!, { inPlace: true })
@@ -60,7 +63,7 @@ test.each<[string, (engine: TestEngine) => string, x: number]>([
     110,
   ],
   [
-    'an instance that a component in a component leaves there',
+    'an instance that replaces a layer when that becomes a component',
     (engine) => {
       command('CREATE_COMPONENT', '1:1')(engine)
       command('CREATE_COMPONENT', '1:3')(engine)
@@ -69,7 +72,7 @@ test.each<[string, (engine: TestEngine) => string, x: number]>([
     170,
   ],
   [
-    'made by a page',
+    'a layer created by a message from the page',
     (engine) => {
       const made = layer('1:4', '1:2', '#', at(5, 0))
       engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [made] }, 'user')
@@ -78,20 +81,20 @@ test.each<[string, (engine: TestEngine) => string, x: number]>([
     175,
   ],
   [
-    'put elsewhere with the place that it has',
+    'a layer that keeps its local position in another parent',
     (engine) => {
       engine.moveNodes(['1:3'], '0:1', 0, { keepLocal: true })
       return '1:3'
     },
     0,
   ],
-])('the place of a layer in such a group counts from where people see that begin: %s', (_, run, x) => {
+])('positions in a group are relative to its visible corner, not to its recorded origin: %s', (_, run, x) => {
   const engine = behind()
   const ref = run(engine)
   expect(engine.pageBox([ref])!.x).toBe(x)
 })
 
-test('a layer that is moved beyond the edge of its group gives no other a place, until the group is a frame', () => {
+test('moving a layer beyond the edge of its group changes no other record until the group becomes a frame', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { ...group, ...at(100, 0) }),
@@ -113,7 +116,7 @@ test('a layer that is moved beyond the edge of its group gives no other a place,
   expect(places()).toEqual([100, 100, 300])
 })
 
-test('grouping a group that begins elsewhere than its record says counts as leaving all in their places', () => {
+test('grouping a group whose recorded origin isn’t its visible corner counts as moving no layer', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { ...group, ...at(100, 0) }),

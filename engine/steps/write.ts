@@ -12,7 +12,10 @@ import { freeKeys, placeKeys } from './keys.ts'
 
 const ELSEWHERE: Partial<NodeChange> = { parentIndex: undefined }
 
-/** Changes records on behalf of an open step. The notes that undo needs are the document's. */
+/**
+ * Writes to the document on behalf of an open step. The old values for undo are recorded in the document's change log
+ * (`Doc.trace`).
+ */
 export class Write {
   constructor(
     readonly doc: Doc,
@@ -21,12 +24,18 @@ export class Write {
 
   readonly #takeBack: (() => void)[] = []
 
-  /** For what a write changed beside the document. */
+  /**
+   * Registers a function that reverts what the write has changed outside the document, such as the state of an editor.
+   * It runs if the write is cancelled.
+   */
   whenCancelled(takeBack: () => void) {
     this.#takeBack.push(takeBack)
   }
 
-  /** How many of those there are so far. */
+  /**
+   * The number of functions that `whenCancelled` has registered so far. If a part of the write fails, only those
+   * registered since its start have to run.
+   */
   get extras(): number {
     return this.#takeBack.length
   }
@@ -35,7 +44,10 @@ export class Write {
     for (const takeBack of this.#takeBack.splice(from).reverse()) takeBack()
   }
 
-  /** A place is meant as people see it, from where a group begins now. */
+  /**
+   * Sets fields of a node. A position is the one that the user sees. For a group, that is its visible corner, which can
+   * differ from the origin in its record.
+   */
   set(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
     const { transform: place } = fields
@@ -44,7 +56,10 @@ export class Write {
     if (transform !== place) this.doc.place(node, { transform: place })
   }
 
-  /** For places that go by the record, as those of a whole group that is stretched from what it was, with all in it. */
+  /**
+   * Sets fields of a node. Unlike in `set`, a group's position is that of its recorded origin. This is for scaling and
+   * resizing a group with all its contents, which starts from their records.
+   */
   setRecord(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
     this.doc.fits.delete(node)
@@ -56,25 +71,32 @@ export class Write {
     this.doc.assign(node, checkedFields(own as Record<string, unknown>) as Partial<NodeChange>)
   }
 
-  /** Says what text showed where the record had none: letters that others typed there meanwhile are merged from it. */
+  /**
+   * Records which text a layer showed before the write, if its own record contained none. If other users are typing in
+   * it at the same time, their characters are merged based on this text.
+   */
   saw(node: DocNode, fields: Partial<NodeChange>) {
     const notes = this.doc.trace?.get(node)
     if (notes && !notes.created) notes.seen = { ...fields, ...notes.seen }
   }
 
-  /** Says which layer of an instance a new one was made of: what others still change there goes to it. */
+  /**
+   * Records from which layer of an instance a new layer was created, when the instance is detached. Changes that other
+   * users still make to the old layer are then applied to the new one.
+   */
   madeOf(node: DocNode, shown: Shown) {
     const notes = this.doc.trace?.get(node)
     if (notes?.created) notes.madeOf = shown
   }
 
+  /** Sets fields of a layer as the user sees it. The layer can also be inside an instance. */
   setShown(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
     this.doc.layOutOwed(layer.node)
     return hooks.writeShown(this, layer, fields, keepChildren)
   }
 
   create(parent: DocNode, fields: Partial<NodeChange>, index = Number.POSITIVE_INFINITY): DocNode {
-    // a keyframe or a track is none of the layer's children: no place or size has to do with it
+    // keyframes and their tracks aren't layers, so they have no effect on the parent's layout
     const moves = isMotion(fields.type)
     if (!moves) hooks.beforeWrite(this, parent, null, false)
     const [position] = placeKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
@@ -95,9 +117,9 @@ export class Write {
     this.#drop([node])
   }
 
-  /** Several that may lie in each other, one after another. */
+  /** Removes several nodes, some of which may be inside others. */
   removeAll(nodes: readonly DocNode[]) {
-    // of components it depends on what is gone already whether something shows them still
+    // components are removed one after another, because each is only hidden if remaining layers still use it
     const alone = (node: DocNode): boolean => !isMain(node) && node.nodes.every(alone)
     if (nodes.every(alone)) this.#drop(nodes)
     else for (const node of nodes) if (this.doc.node(node.key) === node) this.remove(node)
@@ -106,7 +128,7 @@ export class Write {
   #drop(nodes: readonly DocNode[]) {
     const parents = new Set(nodes.flatMap(({ type, parent }) => (parent && !isMotion(type) ? parent : [])))
     for (const parent of parents) hooks.beforeWrite(this, parent, null, false)
-    // deepest first
+    // children before their parents
     const going = new Set<DocNode>()
     const add = (node: DocNode) => {
       if (going.has(node)) return
@@ -123,17 +145,21 @@ export class Write {
     this.moveAll([node], parent, index, options)
   }
 
-  /** Puts layers beside each other in this order; `index` counts the parent's other children. */
+  /**
+   * Moves layers into a parent, next to each other and in this order. `index` is their index among the parent's other
+   * children. They stay where they are on the page, or with `keepLocal` keep their position relative to the parent.
+   */
   moveAll(nodes: readonly DocNode[], parent: DocNode, index: number, { keepLocal = false } = {}) {
     const moving = new Set(nodes)
     const around = chain(parent)
     const left = new Set<DocNode>()
     for (const node of moving) {
-      // a circle of parents would take both out of the document
+      // if two layers contained each other, both would disappear from the document
       if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
       this.doc.layOutOwed(node)
       if (!node.parent || node.parent === parent) continue
-      // whatever its list of children has to do with is asked for all that leave it
+      // this prepares the old parent for a change of its list of children, which is needed only once for all layers
+      // that leave it
       if (!left.has(node.parent)) hooks.beforeWrite(this, node.parent, null, false)
       left.add(node.parent)
       hooks.beforeWrite(this, node, ELSEWHERE, false)
@@ -166,7 +192,7 @@ export class Write {
     this.doc.moving(moving.size, () => moving.forEach(put))
   }
 
-  /** Puts all children of a parent into this order. Only those that are `moving` get new keys, if these suffice. */
+  /** Sorts all children of a parent into this order. If possible, only the nodes in `moving` get new position keys. */
   reorder(parent: DocNode, order: readonly DocNode[], moving: ReadonlySet<DocNode>) {
     if (!moving.size) return
     this.doc.layOutOwed(parent)
@@ -225,7 +251,7 @@ export class Write {
         made.set(source, this.doc.put(rec))
       }
     })
-    // a copied group begins where the layers in it do, as its source does
+    // a copied group needs the same distance between its visible corner and its recorded origin as the original
     if (fits.size > 0)
       for (const [source, copy] of made) {
         const fit = fits.get(source)
