@@ -70,8 +70,8 @@ export function rulerOf(
 }
 
 /**
- * Returns the size that must be stored for a layer inside an instance if a write ends what has determined it. Returns
- * null if nothing has to be stored. `fields` are written to the layer, `around` to its parent.
+ * Returns the size that must be stored for a layer inside an instance if a write to the layer or its parent ends what
+ * has determined it. Returns null if nothing has to be stored.
  */
 export function sizeLeft(
   layer: Layer,
@@ -210,7 +210,7 @@ export function withShownSize(node: DocNode, copied: NodeChange): NodeChange {
   return { ...copied, ...hooks.ownFields(copied, { size: node.laid.size }) }
 }
 
-/** Removes the size that a pasted instance got from `withShownSize`, if the instance looks the same without it. */
+/** Removes the size that an instance got when it was copied, if the pasted instance looks the same without it. */
 export function dropIdleSize(write: Write, node: DocNode) {
   if (node.type !== 'INSTANCE' || !AXES.some((axis) => isRuledAround(node, axis))) return
   const { symbolData } = node.rec

@@ -22,9 +22,7 @@ const MATTERS =
 /** Groups of fields that can add a layer to its parent's auto layout or exclude it from that. */
 const JOINS = FieldGroup.DETAILS | FieldGroup.LAYOUT
 
-/**
- * A layer inside an instance. It has no stored record, and receives its computed position and size through `takeLaid`.
- */
+/** A layer inside an instance. It has no stored record, and receives its computed position and size directly. */
 export interface DerivedLayer extends Layer {
   takeLaid(laid: Layer['laid']): void
   /** The size of this layer for which the positions of its children are stored. */

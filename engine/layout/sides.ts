@@ -98,8 +98,8 @@ export const fillerOf = (cell: Cell, axis: 'x' | 'y') => ({
 
 /**
  * Returns the minimum length of a side. If a layer's proportions are locked, its longer side stops shrinking when the
- * shorter one reaches `LEAST`, so that the proportions are kept. This doesn't apply if the other side has a minimum
- * size, as that breaks the proportions anyway.
+ * shorter one reaches the smallest possible length, so that the proportions are kept. This doesn't apply if the other
+ * side has a minimum size, as that breaks the proportions anyway.
  */
 export function leastOf(cell: Cell, axis: 'x' | 'y'): number {
   const { x, y } = cell.fitted ?? cell.record

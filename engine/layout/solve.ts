@@ -78,8 +78,8 @@ const isHeld = (group: Cell, field: 'X_POSITION' | 'Y_POSITION') =>
  */
 export class Solver {
   /**
-   * Keeps a `Cell` in memory between layouts. If none were left, the JavaScript engine would discard the compiled code
-   * for them.
+   * Keeps one layout cell in memory after each layout. If none were left, the JavaScript engine would discard the
+   * compiled code for such objects.
    */
   private last: Cell | null = null
   /**
@@ -712,8 +712,7 @@ export class Solver {
       x += (across.length - box.width) / 2
       y += (down.length - box.height) / 2
     }
-    // a text that fits its characters is positioned with its stored size here; `keepSide` makes up for the difference
-    // later
+    // a text that fits its characters is positioned with its stored size here; the difference is made up for later
     const isText = cell.kind === 'TEXT'
     const [wide, high] = [isText && cell.hugsWidth, isText && cell.hugsHeight]
     const now = boundsOf(full, 0, 0, wide ? record.x : cell.width, high ? record.y : cell.height)

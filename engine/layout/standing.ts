@@ -61,8 +61,8 @@ export function standingOf(layers: readonly DocNode[]): Standing {
 }
 
 /**
- * Gives a layer the auto-layout fields and constraints that `standingOf` has read from another layer. Groups follow the
- * edges of a frame by their children's constraints, so the children of a group get the constraints.
+ * Gives a layer the auto-layout fields and constraints that were read from another layer. Groups follow the edges of a
+ * frame by their children's constraints, so the children of a group get the constraints.
  */
 export function applyStanding(write: Write, layer: DocNode, standing: Standing) {
   if (!followsContent(layer)) return write.set(layer, standing)

@@ -24,8 +24,8 @@ import { isPut, isRetyped, notePut, noteRetyped } from './texts.ts'
  * children are stored.
  *
  * Resizing a container doesn't rewrite its children at once. Their positions are still computed from the old size,
- * until `fold` stores the present ones. So a drag always starts from the original positions, and a container that was
- * very small for a moment doesn't distort its content.
+ * until a write needs the present ones in their records. So a drag always starts from the original positions, and a
+ * container that was very small for a moment doesn't distort its content.
  */
 const spaces = new WeakMap<object, Map<DocNode, Vector>>()
 

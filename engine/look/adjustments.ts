@@ -83,9 +83,7 @@ function smoothstep(from: number, to: number, v: number): number {
   return t * t * (3 - 2 * t)
 }
 
-/**
- * Applies the colour adjustments to premultiplied pixels in memory, with the same result as the shader in `adjusted`.
- */
+/** Applies the colour adjustments to premultiplied pixels in memory, with the same result as the shader above. */
 export function adjust(pixels: Uint8Array, f: PaintFilterMessage): void {
   const { exposure = 0, temperature = 0, tint = 0, highlights = 0, shadows = 0, vibrance = 0 } = f
   const curve = (share: number) =>

@@ -170,8 +170,8 @@ interface Heap {
 const heapOf = (module: CanvasKit) => module as unknown as Heap
 
 /**
- * Registers copies that were created in a worker, so that `carryCopies` transfers them. Their pixel arrays are emptied
- * then.
+ * Registers copies that were created in a worker, to be transferred to the drawing module step by step. Their pixel
+ * arrays are emptied then.
  */
 export function expectCopies(picture: Picture, made: readonly PictureCopy[]): void {
   if (made.length)

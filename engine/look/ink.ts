@@ -4,8 +4,8 @@ import { nativeBlend } from './blend.ts'
 import { kit } from './kit.ts'
 
 /**
- * The drawing module's paint object that all fills and strokes share. `Ink` remembers the present settings and passes
- * on only changes. A page of plain boxes then needs one call per box instead of four.
+ * The drawing module's paint object that all fills and strokes share. It remembers the present settings and passes on
+ * only changes. A page of plain boxes then needs one call per box instead of four.
  */
 export class Ink {
   readonly native: NativePaint

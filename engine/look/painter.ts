@@ -233,7 +233,7 @@ class LayerPainter {
     const { canvas, look } = this
     const rims = this.rims.filter(({ under }) => under.length > 0)
     if (rims.length === 0) return paintMasked(canvas, children, look)
-    // there is no mask among these children, as `rimsOf` would have returned nothing
+    // there is no mask among these children, as a container with masks has no covered edges
     for (const child of children) {
       if (!child.get('visible')) continue
       canvas.save()
@@ -333,8 +333,8 @@ class LayerPainter {
   }
 
   /**
-   * Paints the edge of this layer with the image of a box that covers it there (see `Rim`). Returns false if the image
-   * isn't available.
+   * Paints the edge of this layer with the image of a box that covers it there. Returns false if the image isn't
+   * available.
    */
   private fillWithPicture({ by, x, y, paint }: Rim): boolean {
     const { canvas, look, scratch } = this

@@ -85,8 +85,8 @@ function ofBitmap(source: ImageBitmap, flags: number): Picture {
 }
 
 /**
- * Adds a decoded image. A large one can be drawn only after `admitPictures` has admitted it. `made`: smaller copies for
- * drawing that were created together with the bitmap.
+ * Adds a decoded image. A large one can't be drawn at once, but waits until there is time to transfer it. `made`:
+ * smaller copies for drawing that were created together with the bitmap.
  */
 export function addBitmap(
   hash: string,
@@ -114,7 +114,7 @@ export function admitPictures(most = Number.POSITIVE_INFINITY, until = Number.PO
   return picturesArrive()
 }
 
-/** Whether large images are waiting for `admitPictures`. */
+/** Whether large images are waiting to be transferred for drawing. */
 export const picturesArrive = (): boolean => arriving.size > 0
 
 /** Returns the memory that decoded images use, in bytes. */

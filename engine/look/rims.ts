@@ -34,9 +34,9 @@ export interface Rim {
 }
 
 const BOXES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE'])
-/** Maximum number of rims per container. Painting more would take longer than they are worth. */
+/** Maximum number of covered edges per container. Painting more would take longer than they are worth. */
 const MOST = 6
-/** Maximum number of layers to search for rims in a container. */
+/** Maximum number of layers to search for covered edges in a container. */
 const MOST_LAYERS = 500
 const FAR = 1e5
 /** The area ends this far inside the box, because the box's smoothed edges are partly transparent. */
@@ -93,7 +93,10 @@ interface Search {
   left: number
 }
 
-/** Searches the children of `layer`, which starts at (`x`, `y`) in the container and is visible within `room`. */
+/**
+ * Searches the children of `layer`, which starts at (`x`, `y`) in the container. The last argument is the part of the
+ * container in which they are visible.
+ */
 function gather(search: Search, layer: Layer, x: number, y: number, room: Part) {
   const { container, rims } = search
   search.left -= layer.children.length
@@ -110,7 +113,8 @@ function gather(search: Search, layer: Layer, x: number, y: number, room: Part) 
     // layers of any shape are considered here, as they can extend to the edge too
     const isWithin = left > HAIR && top > HAIR && right < width - HAIR && bottom < height - HAIR
     if ((isWithin && !rims.length) || !child.get('visible')) continue
-    // a blur or glass effect would show the colours of boxes that are in front of it, so these get no rims
+    // a blur or glass effect in this layer would show the colours of boxes in front of it, so the edges that these
+    // cover don't count
     if (rims.length && looksAround(child)) rims.length = 0
     if (isWithin) continue
     // if the container doesn't clip its children, the part of this layer outside the container must be painted
