@@ -22,8 +22,8 @@ const LEAST_CLOSED = 2
  */
 export abstract class MeasuredList extends PaintList {
   /**
-   * Containers whose contents have no transforms and boxes on the page yet. Such a container clips its contents, so its
-   * own box is enough until a query concerns a layer inside. The contents of a file that was just opened then needn't
+   * Containers for whose contents no bounding boxes were computed yet. These containers clip their contents, so their
+   * own boxes are enough until a query needs a layer inside. The contents of a file that was just opened then needn't
    * even be decoded.
    */
   protected readonly closed = new Set<DocNode>()
@@ -78,14 +78,14 @@ export abstract class MeasuredList extends PaintList {
     return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
   }
 
-  /** Computes the transform and bounding box of the layer at index `i`, if that was postponed. */
+  /** Makes sure that the transform and the bounding box of the layer at index `i` are computed. */
   reveal(i: number) {
     for (let up = this.closedAround(i); up !== i; up = this.closedAround(i)) this.lookInside(up)
   }
 
   /**
-   * Returns the index of the outermost container around a layer whose contents have no boxes yet. If there is none,
-   * returns the layer's own index.
+   * Returns the index of the outermost container around a layer for whose contents no boxes were computed yet. If there
+   * is none, returns the layer's own index.
    */
   closedAround(i: number): number {
     let found = i
@@ -95,14 +95,14 @@ export abstract class MeasuredList extends PaintList {
     return found
   }
 
-  /** Computes the transforms and boxes of a container's children, if that was postponed. */
+  /** Makes sure that the transforms and bounding boxes of a container's children are computed. */
   lookInside(i: number) {
     if (this.closed.delete(this.layers[i]!)) this.#measureChildren(i)
   }
 
   /**
-   * Computes a layer's transform and bounding box on the page, and those of the layers inside unless they can be
-   * postponed.
+   * Computes the transform and the bounding box of a layer on the page, and those of the layers inside. For large
+   * clipping containers, the layers inside are left for later.
    */
   protected measure(i: number) {
     const layer = this.layers[i]!

@@ -18,8 +18,8 @@ export class Damage {
   /** The bounding boxes on the page that changed since the last call of `take`. Null means that everything changed. */
   #boxes: Box[] | null = null
   /**
-   * Changed areas that `take` returns only after `release`. While changes are being postponed, this list and `#boxes`
-   * are swapped, so that new areas are added to the postponed ones.
+   * The second list of changed areas. Areas that are added while postponing is on are kept apart from the others, and
+   * `take` returns them only after `release`. To switch between the two lists, they are swapped.
    */
   #aside: Box[] | null = []
   #postponing = false
@@ -65,7 +65,8 @@ export class Damage {
     const all = this.#boxes
     const damage = all && all.length > MOST_DAMAGE ? [all.reduce(union)] : all
     this.#boxes = []
-    // a layer that has stopped being a mask is needed only once more, for the areas returned now
+    // forget layers that aren't masks any more, as the areas that are returned now include everything that they had
+    // masked
     for (const node of this.masks) if (!node.get('mask')) this.masks.delete(node)
     // background blurs have to be repainted if something changed behind them or near their edge
     if (damage?.length)
@@ -81,8 +82,8 @@ export class Damage {
   backdropsAt(region: Box, leastReach = 0): { box: Box; reach: number }[] {
     const { scene } = this
     const found: { box: Box; reach: number }[] = []
-    // Containers outside the region stay undecoded. Their contents were never painted, so no blur in them can be
-    // outdated.
+    // A container that isn't decoded was never painted. If it is outside the region, it can't contain an outdated blur,
+    // so it isn't decoded now.
     for (const node of this.#hiding) {
       const listed = scene.layers[node.at] === node
       if (listed && node.packed && !scene.meets(scene.closedAround(node.at), region)) continue
@@ -133,15 +134,15 @@ export class Damage {
   }
 
   /**
-   * Marks the area of a changed layer for repainting. If an ancestor has effects, its whole area is marked. If a mask
-   * changed, that of its parent is marked, since the mask affects the layers next to it. `most`: if there are more
-   * areas than this, the first one is enlarged instead of adding another.
+   * Marks the area of a changed layer for repainting. If an ancestor has effects such as a shadow, the ancestor's whole
+   * area is marked. For a mask, the area of its parent is marked, since other layers in the parent look different.
+   * `most`: if there are more areas than this, the first one is enlarged instead of adding another.
    */
   add(i: number, most = MOST_DAMAGE) {
     const { scene } = this
     const damage = this.#boxes
     if (!damage) return
-    // in a container whose contents have no boxes yet, only the container's own box is known
+    // if no boxes were computed for the contents of a container yet, the container's own box is used
     const first = scene.closedAround(i)
     let at = first
     for (let up = first; up >= 0; up = scene.parent[up]!) {

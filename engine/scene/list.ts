@@ -132,8 +132,8 @@ function listLayers(
       stretch.ends.push(0)
       // the content of a slot has the paint order that the slot determines
       const turned = node.mayHave(Trait.TURNED) && (node.rec.stackReverseZIndex || node.rec.isSlotContent)
-      // A reversed paint order depends on the layers' visible properties, which can't be determined at every moment at
-      // which containers are decoded. So these containers are decoded now.
+      // To reverse the paint order of a container, the visible properties of its layers must be known. They can't be
+      // determined at every later moment at which the container might be decoded, so it is decoded now.
       if (node.packed && !turned && !node.hides(Trait.TURNED)) {
         stretch.end += node.unread!.layersIn(node.index)
         stretch.packed.push(node)

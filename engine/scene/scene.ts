@@ -128,7 +128,7 @@ export class PageScene extends MeasuredList {
       const { at } = node
       const within = (notes[parent[at]!]! & CHANGED) > 0 && this.closedAround(at) !== at
       if (within || this.#liesInMeasured(at)) {
-        // the layer's box is computed together with those of its container, which may be much later
+        // the layer's container is updated as a whole, now or later, so the layer needs no update of its own
         this.damage.note(node)
         continue
       }
@@ -435,7 +435,10 @@ const MEASURED = 2
 const ABOVE = 4
 /** The layer changed its appearance, and not only its position or size. */
 const LOOKS = 8
-/** Maximum number of comparisons when checking whether changed layers have a name on the canvas. */
+/**
+ * Maximum number of comparisons to find out whether a change affects the layer names on the canvas. Beyond this, the
+ * names are collected again.
+ */
 const MOST_COMPARED = 1_000_000
 /**
  * Maximum number of resized groups for which an update finds out which layers in them moved. With more groups, it

@@ -46,8 +46,9 @@ export interface NodeEdit {
   /** Fields that only layout changed. They don't count as this user's changes. */
   laid?: string[]
   /**
-   * How far a step moved the origin of a group, in the group's coordinates. Undo moves the group's children by the same
-   * distance, so that they stay in place. Only former versions of the application stored such steps.
+   * How far a step moved the origin of a group, to which the positions of the layers in it are relative. Undo moves
+   * these layers by the same distance, so that they stay in place. Only former versions of the application stored such
+   * steps.
    */
   shift?: { x: number; y: number }
   /**
@@ -193,8 +194,8 @@ export const changesFlow = ({ rec }: DocNode, before: Partial<NodeChange>): bool
   'stackMode' in before && isFlow(rec.stackMode) !== isFlow(before.stackMode)
 
 /**
- * How many of a group's remaining layers `LeftGroup.beside` describes. A few are enough to find out later whether the
- * group's origin has moved.
+ * When a step moves layers out of a group, the positions of this many remaining layers are stored in
+ * `LeftGroup.beside`. A few are enough to find out later whether the group's origin has moved.
  */
 const BESIDE = 4
 

@@ -129,8 +129,9 @@ export function mergeEdits(doc: Doc, earliest: Edits, second: Edits, isAnswer = 
 }
 
 /**
- * Adapts the first step's edits to groups that changed before the second step. If a group's origin has moved, the
- * positions to which undo returns layers in it are converted. `left` is updated to describe the group as it is now.
+ * Adapts the first step's edits to groups that other users have changed before the second step. For example, the first
+ * step moved a layer out of a group, whose origin has moved since. The layer's old position in the group is then
+ * converted, so that undo returns the layer to the same place on the page.
  */
 function asFound(between: Between): Edits {
   const { doc, first } = between
@@ -148,9 +149,9 @@ const cornerOfBoth = (earlier: NodeEdit, later: NodeEdit) =>
   'transform' in (later.after ?? {}) ? later.corner : earlier.corner
 
 /**
- * Returns the ids of layers that the first step created and that other users changed before the second step overwrote
- * or deleted them, including the layers inside. Undo must restore these as the other users left them. If the second
- * step deleted such a layer together with others, all of them are included, since they can only be restored as a whole.
+ * Returns the ids of layers that an agent created in the first step, that the user then changed, and that the second
+ * step overwrote or deleted. Undo must restore the user's version of these layers instead of deleting them. The layers
+ * inside them are included, and all layers that were deleted together with them.
  */
 function takenOver(between: Between): Set<string> {
   const { doc, first, second } = between

@@ -21,8 +21,9 @@ const SOUND = /^[ -~]*$/
 const DIGITS = 94
 
 /**
- * Returns many short keys between two others. At the beginning or end of a list, where one side is open, all of them
- * are sorted before the key that a single new node would get there.
+ * Returns keys for inserting many nodes at once, between the keys of the neighbours `low` and `high`. At the beginning
+ * or end of a list, where one neighbour is missing, the keys are limited to a small range. Otherwise, they would become
+ * longer and longer.
  */
 function keysWithin(low: string, high: string | null, count: number): string[] {
   if (low === '') return keysBetween(high === null ? '!' : keyBetween('', high, 'HIGH'), high ?? '~', count)

@@ -50,8 +50,8 @@ export function leaveRemoved(message: Message, removal: Removal): void {
 type Home = Pick<NodeChange, 'transform'> & { parentIndex: ParentIndex }
 
 /**
- * Extends the step that deleted a layer's intended parent, so that undo puts the layer into that parent. It only does
- * so if the layer is still where it is now.
+ * Adds a layer to the step that deleted the layer's intended parent. Undo of the step then restores the parent and
+ * moves the layer into it, unless the layer was moved elsewhere in the meantime.
  */
 function takeHome({ key, rec }: DocNode, before: Home, removal: Removal) {
   const step = removal(guidKey(before.parentIndex.guid))
@@ -89,7 +89,7 @@ export class Homeless {
       }
       const home = this.#places.get(key)
       this.#places.delete(key)
-      // changes without a session id come from merging; in all others, a user has chosen the new parent
+      // merging has moved the layer out of the missing parent; messages with a session id are decisions of a user
       if (home && (!sessionID || rehoused.has(key))) takeHome(node, home, removal)
     }
   }

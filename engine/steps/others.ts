@@ -38,9 +38,10 @@ export function isEdited(rec: Rec, around: Around, made: NodeChange, fields: obj
 }
 
 /**
- * Returns those texts in a field that other users have edited since a step, and in which the step's own typing can
- * still be undone separately. Each is returned as the step left it. If others have rewritten the step's words, the text
- * isn't included and stays as it is. `again`: the step was undone and is being redone.
+ * Returns those texts in a field that another user has edited since a step, and in which undo can still revert the
+ * step's own typing. For example, the step added "today", and the other user added "Please" in front. If the other user
+ * has rewritten the step's words, the text isn't included, and undo leaves it as it is. Each text is returned as the
+ * step left it. `again`: the step was undone and is being redone.
  */
 export const textsApart = (
   field: string,
@@ -71,8 +72,8 @@ export function followsLayout(rec: Rec, around: Around, left: Rec, field: string
 }
 
 /**
- * Whether the auto layout of its parent determines a layer's position, so that no user has moved the layer since a
- * step. If the layer was rotated or scaled since, a user did that. `left` is its transform at the end of the step.
+ * Whether only an auto layout can have moved a layer since a step, and no user. This is so if the layer's parent has
+ * auto layout, and the layer wasn't rotated or scaled since. `left` is its transform at the end of the step.
  */
 export const isPushed = (rec: Rec, around: Around, left: Matrix | undefined): boolean =>
   isInFlow(rec as SizingNode, around as SizingNode) && !isTurned(rec, left)
@@ -172,7 +173,7 @@ function refitOf(
     const by = refitBy(rec, place, corner, now)
     if (by && !(isNear(by.x, 0) && isNear(by.y, 0))) return by
   }
-  // all layers that could be compared have left the group, so only the origin's position on the page can tell
+  // usually, the remaining layers show whether the origin has moved; if none is left, its position on the page does
   return isLeft ? apart(corner, now) : null
 }
 

@@ -53,9 +53,10 @@ function setSide(step: Opened, key: GuidText, field: string, side: 'before' | 'a
 }
 
 /**
- * Runs when another user and this one have set the same fields at the same time, and this user's values apply. Undo of
- * this user's step must then restore the other user's value, so the step's old value is replaced. If the step was
- * undone already, the other user's value must be set now: returns these fields by node.
+ * Runs when another user and this one have set the same field at the same time, and this user's value applies. For
+ * example, the opacity was 100 %, the other user set 50 %, and this user set 80 %. Undo of this user's step must then
+ * restore 50 %, so the old value in the step is replaced. If the step was undone already, 50 % must be set now: the
+ * result contains such fields by node.
  */
 export function keepOverruled(
   doc: Doc,
@@ -100,9 +101,10 @@ export function keepOverruled(
 }
 
 /**
- * Returns the values of an undone step that undo didn't restore, because other users have overwritten them since. These
- * users are notified, so that their own undo restores the value from before both changes. `theirs` contains no layer
- * id, and therefore former versions of the application ignore it.
+ * Returns the values of a step that undo didn't restore, because other users have overwritten them. For example, the
+ * step changed the opacity from 100 % to 50 %, and another user then set 80 %. Undo leaves the 80 %, but the other user
+ * must be notified: their own undo has to restore 100 %, and not 50 %. `theirs` contains the old values without a layer
+ * id, so that former versions of the application ignore it.
  */
 export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
   const found: Overruled[] = []
@@ -143,8 +145,9 @@ function takenBackIn(doc: Doc, overruled: readonly Overruled[]) {
 }
 
 /**
- * Runs when another user has undone values that this user had overwritten. Undo of this user's steps must not restore
- * the undone values, so these are replaced by the ones from before. There may be thousands of layers.
+ * Runs when another user has undone a value that this user had overwritten. For example, the other user changed the
+ * opacity from 100 % to 50 %, and this user then set 80 %. Undo of this user's step must now restore 100 %, and not 50
+ * %. There may be thousands of layers.
  */
 export function passTakenBack(doc: Doc, history: readonly Step[], overruled: readonly Overruled[]): void {
   const taken = takenBackIn(doc, overruled)
@@ -167,8 +170,9 @@ export function passTakenBack(doc: Doc, history: readonly Step[], overruled: rea
 }
 
 /**
- * Runs when two users have undone their changes at the same time, and this user's undo has restored a value that the
- * other one has just undone. Returns the fields that must be set now, by node: the values from before both changes.
+ * Runs when two users have undone their changes of the same field at the same time. For example, the other user had
+ * changed the opacity from 100 % to 50 %, and this user had then set 80 %. This user's undo has restored 50 %, which
+ * the other user has just undone, so 100 % must be set now. Returns such fields by node.
  */
 export function leaveTakenBack(
   doc: Doc,

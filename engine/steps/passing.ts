@@ -4,8 +4,8 @@ import { AFTER, BEFORE, FIELD, ROW } from './kept.ts'
 import type { Step } from './steps.ts'
 
 /**
- * How many bytes of new path shapes may accumulate before the unused ones are searched for. `ENOUGH_PER_LAYER` is added
- * for each node.
+ * How many bytes of new path shapes (points and curves) may accumulate before `letPathsGo` searches for unused ones.
+ * `ENOUGH_PER_LAYER` is added for each node.
  */
 const ENOUGH = 1 << 20
 /** Additional bytes of path shapes per node of the document, because the search takes longer in large documents. */
@@ -31,8 +31,8 @@ export function letPathsGo(doc: Doc, histories: Iterable<readonly Step[]>): void
 }
 
 /**
- * Finds the path shapes that a step uses. Those that the step replaced are added to `past`, with the shape that
- * followed. `name` is called for all others.
+ * Finds the path shapes to which an undo step refers. If the step replaced one shape by another, both are added to
+ * `past`. `name` is called for all other shapes.
  */
 function pastShapes(
   { edits: { whole, rows } }: Step,

@@ -137,9 +137,9 @@ export class Steps {
     read: (guid) => this.#removal(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
     write: (guid, { parentIndex, transform, ...fields }, isFitted) => {
       const step = this.#removal(guidKey(guid))
-      // The restored layer returns to its old parent and position, even if another user has moved it to another parent.
-      // The position of a group also stays as it was if only the group's contents have shifted it, since the restored
-      // layers in it are relative to that.
+      // Undo restores a deleted layer in its old parent, even if another user has moved it to another one meanwhile. A
+      // group whose position has only followed its contents keeps the old position as well, because the restored layers
+      // in it are relative to that.
       const isKept = parentIndex || !transform || (isFitted && step?.edits.takesOutOf(guid))
       const place = isKept ? {} : { transform }
       if (step) step.edits = step.edits.withRemoved(guidKey(guid), { ...fields, ...place })
@@ -466,7 +466,7 @@ export class Steps {
     if (this.#open) return E_BUSY
     const history = options.undoTo
     const newest = this.#undo.get(history)?.at(-1)
-    // in the user's history, this is only possible if the agent's own step is the last one
+    // an agent's writes are merged into one step; in the user's history, only if no other step came in between
     const joins = options.merge && newest?.actor === actor ? newest : null
     this.begin('actor', options.label, { actor, history, joins })
     return OK
@@ -586,9 +586,9 @@ export class Steps {
 
   /**
    * Reverts a step, except for values that other users have changed since. `change` is what undo changed, or null if
-   * that was nothing. `next`: the steps that can be undone after this one. `theirs`: the layers that other users have
-   * changed; if the step created them, they stay. Without it, each layer is compared with the step. `at`: when the step
-   * was made, or undefined for redo.
+   * that was nothing. `next`: the steps that can be undone after this one. `theirs`: ids of layers that other users
+   * have changed. Those that the step created stay. If it is missing, all layers that the step created are checked for
+   * changes. `at`: when the step was made, or undefined for redo.
    */
   private revertStep(
     { edits: kept }: Step,
@@ -705,7 +705,10 @@ export class Steps {
   }
 }
 
-/** For each group, how many of the last shifts of its origin by other users undo takes into account. */
+/**
+ * Other users' changes can move the origin of a group. For each group, undo takes this many of the latest moves into
+ * account.
+ */
 const MOST_FITS = 50
 
 /**

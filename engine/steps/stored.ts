@@ -111,7 +111,7 @@ export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until
  */
 const encoded = new WeakMap<KeptEdits, Uint8Array[]>()
 
-/** The two encoded messages of a step: `back` reverts it, and `forth` repeats it. */
+/** The messages of steps that were encoded already, while the rest of the step wasn't. */
 type Sides = [back: Uint8Array, forth: Uint8Array]
 /** The encoded messages of steps whose heads aren't encoded yet. */
 const encodedSides = new WeakMap<KeptEdits, Sides>()

@@ -42,8 +42,9 @@ export class TakenAlong {
   }
 
   /**
-   * Runs before a step is undone. Restores the deleted layers that the step had moved, if their old parent still
-   * exists. For other deleted layers, reverts the step in the kept record.
+   * Runs before a step is undone. If the step had moved layers that another user has deleted since, restores them at
+   * their old position. This is only possible if their old parent still exists. Otherwise, the step is reverted in the
+   * records that are kept here.
    */
   putBack(doc: Doc, edits: Edits): Returned {
     const returned: Returned = new Map()
@@ -69,9 +70,9 @@ export class TakenAlong {
   }
 
   /**
-   * Runs after a step was undone. If a layer's old parent is deleted, undo has put the layer next to where that parent
-   * was. If undo of an earlier step (in `next`) restores the parent, the layer must return into it. So this function
-   * adds the layer to the edits of that earlier step.
+   * Runs after a step was undone. For example, the step had moved a layer out of a frame, which is deleted now. Undo
+   * has therefore put the layer next to where the frame was. If undo of an earlier step (in `next`) restores the frame,
+   * the layer must return into it. So the layer is added to the edits of that earlier step.
    */
   handOn(doc: Doc, made: Edits, next: readonly Step[]): void {
     const steps = new Map<GuidText, Step | undefined>()
@@ -166,8 +167,8 @@ const moversIn = (steps: readonly Step[]): ReadonlyMap<GuidText, { step: Step; i
 const placeOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
 
 /**
- * Converts the parent and position of a layer whose parent was moved by a step. The result is relative to what
- * contained that parent before the step.
+ * Converts a layer's position in a parent that a step has moved. The result consists of the parent's own parent before
+ * that step, and the layer's position relative to it.
  */
 function placeIn({ before = {} }: NodeEdit, { transform = IDENTITY }: Partial<NodeChange>) {
   const place = multiply(before.transform ?? IDENTITY, transform)
@@ -218,7 +219,7 @@ function withoutStep(
   const fields = Object.keys(before) as (keyof NodeChange)[]
   const isStanding = (field: keyof NodeChange) => sameValue(rec[field], after[field])
   const home = before.parentIndex && guidKey(before.parentIndex.guid)
-  // the old position is relative to the old parent, so both can only be restored together
+  // The position is relative to the parent. So the old position is only restored together with the old parent.
   const isBack = !home || (kept.has(home) && isStanding('parentIndex') && isStanding('transform'))
   const isOfPlace = (field: keyof NodeChange) => field === 'parentIndex' || field === 'transform'
   const standing = fields.filter((field) => isStanding(field) && (isBack || !isOfPlace(field)))

@@ -73,8 +73,8 @@ export function revert(doc: Doc, made: Edits, spared: ReadonlySet<DocNode> = new
   const back = new Set<DocNode>()
   doc.batch(() => {
     for (const edit of removed) {
-      // Parents are restored before their children. If the step moved a layer before removing it, this means the
-      // layer's original parent, and not the last one.
+      // Parents are restored before their children. If the step had moved a layer before it removed it, the layer's
+      // parent is the original one.
       const missing = new Set<NodeEdit>()
       for (let at: NodeEdit | undefined = edit; at?.removed && !doc.node(at.removed.guid); ) {
         if (missing.has(at)) break
@@ -195,9 +195,9 @@ export function dropEmptied(doc: Doc, undone: Trace) {
 }
 
 /**
- * Returns the current sizes of instances that other users have resized since a step, or put into another parent. Undo
- * must keep these sizes, but the restored record may contain none: an instance without a size of its own is as large as
- * its component.
+ * Returns the current sizes of a step's instances that other users have resized since, or moved to another parent. Undo
+ * restores the old record of an instance, which may contain no size: the instance is then as large as its component. So
+ * its current size must be set again afterwards (`keepSizesOfOthers`).
  */
 export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
   const sizes = new Map<DocNode, Vector>()
@@ -207,7 +207,7 @@ export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
     if (!node || (before.type ?? node.type) !== 'INSTANCE') continue
     const isOurs = !after?.size || !differs(node, after, 'size')
     const isResized = !isOurs && !followsLayout(node.rec, node.parent?.rec, after, 'size')
-    // a detached instance has kept its size, but if it filled its parent, the restored record doesn't contain that size
+    // a detached instance may have filled its parent, and so have a size that its old record doesn't contain
     const isDetached = isOurs && !!after?.size && before.type === 'INSTANCE'
     if (isResized || isDetached || isHoused(node, edit)) sizes.set(node, node.size)
   }
@@ -215,8 +215,8 @@ export function sizesOfOthers(doc: Doc, edits: Edits): Map<DocNode, Vector> {
 }
 
 /**
- * Sets these sizes after an undo, except where an instance fills its parent. Returns true if the size of any instance
- * changed.
+ * Sets the sizes of instances again that undo has lost, except where an instance fills its parent. Returns true if the
+ * size of any instance changed.
  */
 export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>): boolean {
   let isChanged = false
@@ -237,8 +237,8 @@ export function keepSizesOfOthers(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>)
 const OF_MAINS = ['type', 'isStateGroup', 'componentPropDefs', 'variantPropSpecs'] as const
 
 /**
- * Takes the changes out of the plan that would turn components back into plain layers, and returns them. They are
- * applied last, and only to components that nobody else uses.
+ * Removes the changes from the plan that would turn components back into plain layers, and returns them. They must be
+ * applied last, and only if no other user has instances of the component.
  */
 function takeMains(plan: Plan): Plan {
   const mains: Plan = new Map()
@@ -258,9 +258,9 @@ function takeMains(plan: Plan): Plan {
 const PLACE = ['parentIndex', 'transform', 'size', ...STANDING_FIELDS] as const
 
 /**
- * For each component that a step created: returns the current positions of the layers that undo will move out of it. If
- * the component has to stay because other users use it, these layers are put back, since it would be empty without
- * them.
+ * Undo of creating a component moves the original layers out of it. Returns the current positions of these layers, by
+ * component. If the component has to stay because other users have instances of it, the layers are put back, as it
+ * would be empty without them.
  */
 function placesIn(nodes: readonly DocNode[], plan: Plan): Map<DocNode, Plan> {
   const found = new Map<DocNode, Plan>()
@@ -285,8 +285,8 @@ function endMains(doc: Doc, mains: Plan, own: ReadonlySet<DocNode>) {
 }
 
 /**
- * Restores an instance's reference to the content of its slot, which undo has removed. The content itself stays if
- * other users have put layers into it, but without the reference it would be invisible.
+ * Keeps the content of an instance's slot visible after undo. The content stays because other users have put layers
+ * into it, but undo has removed the instance's reference to it. This restores the reference.
  */
 function keepFilled(instance: DocNode, edits: Edits) {
   const { before = {}, after = {} } = edits.get(instance.key) ?? {}
@@ -347,8 +347,8 @@ const goesElsewhere = ({ rec }: DocNode, fields: Record<string, unknown>): boole
   !!fields.parentIndex && isElsewhere(rec, fields)
 
 /**
- * Finds layers that undo returns to their old parent, but that stay where other users have moved them on the page.
- * Returns their transforms on the page, from which the positions in the old parent are computed later.
+ * Finds layers that undo returns to their old parent, although other users have moved them on the page since. They must
+ * stay where they are on the page, so this returns their current transforms.
  */
 function keptPlaces(doc: Doc, plan: Plan, edits: Edits): [DocNode, Matrix][] {
   const kept: [DocNode, Matrix][] = []
@@ -577,8 +577,8 @@ function avoidCircles(doc: Doc, plan: Plan) {
 }
 
 /**
- * Plans a new parent for layers that the step had moved into a layer it created, if their old parent doesn't exist any
- * more. As undo removes the created layer, they are put next to it.
+ * Undo removes a frame or group that the step created, and returns the layers in it to their old parent. If that parent
+ * doesn't exist any more, this plans to put the layers next to the frame or group instead.
  */
 function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>) {
   const leaving = new Map<DocNode, DocNode[]>()
@@ -591,7 +591,7 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
     else leaving.set(top, [node])
   }
   for (const [top, nodes] of leaving) {
-    // another user has just deleted the parent of the created layer, and will send where to move it
+    // without a parent, there is nothing to put the layers into: another user has deleted it, and will send a new one
     if (!top.parent) continue
     for (const node of nodes) delete plan.get(node)!.transform
     putBeside(top, nodes.sort(byPosition), plan)
@@ -599,16 +599,16 @@ function leaveOwn(doc: Doc, edits: Edits, plan: Plan, own: ReadonlySet<DocNode>)
 }
 
 /**
- * Runs when undo returns layers from a parent that the step created, such as a group, to the parent around it. If other
- * users have added layers between the group and an old position since, the returning layers are put next to the group.
- * A layer that was added in front of the group is then in front of the returning layers, too.
+ * Undo removes a frame or group that the step created, and returns the layers in it to their old order. If other users
+ * have put layers next to the group since, that order is outdated. The returning layers are then put where the group
+ * is. So if a layer was added in front of the group, it is in front of them as well.
  */
 function keepAmongOthers(doc: Doc, plan: Plan, own: ReadonlySet<DocNode>, at: number) {
   const returning = new Map<DocNode, DocNode[]>()
   const indices = new Map<DocNode, number>()
   /**
-   * Whether there are layers between a created layer and an old position among its siblings, all of which other users
-   * put there after the step.
+   * Whether other users have put layers between the created group `made` and the old position of a layer in it. Returns
+   * false if there are also older layers in between.
    */
   const isSplit = (made: DocNode, before: DocNode) => {
     const { nodes } = made.parent!
