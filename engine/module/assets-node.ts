@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import type { ModuleAssets } from './assets.ts'
 
-/** In Node.js they lie in the packages. */
+/** Loads the engine's libraries and fonts from the installed packages. For Node.js. */
 export async function load(): Promise<ModuleAssets> {
   const require = createRequire(import.meta.url)
   const script = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')

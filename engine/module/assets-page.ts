@@ -7,14 +7,14 @@ import upright from '../text/faces/InterVariable.ttf?url'
 import italic from '../text/faces/InterVariable-Italic.ttf?url'
 import type { ModuleAssets } from './assets.ts'
 
-/** The drawing library alone. */
+/** Loads only the drawing library, without the text shaper and the fonts. */
 export async function loadKit(): Promise<CanvasKit> {
   const compiled = await pageFile(kitWasm)
-  // the build teaches the library's loader to take its module compiled
+  // The build patches the library's loader to accept an already compiled WebAssembly module.
   return init({ compiled } as object)
 }
 
-/** In a page the bundler knows where the module's files lie. */
+/** Loads the engine's libraries and fonts by the URLs that the bundler gives them. For browsers. */
 export async function load(): Promise<ModuleAssets> {
   const [kit, harfbuzz, ...faces] = await Promise.all([
     loadKit(),

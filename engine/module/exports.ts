@@ -1,17 +1,20 @@
 import { loadAssets, type ModuleAssets } from './assets.ts'
 import { ABI_VERSION, createModule, type EngineModule, snakeCase } from './module.ts'
 
-/** Inputs up to this size share one reused area of the module's memory. */
+/**
+ * Inputs up to this size, in bytes, share one reused area of the module's memory. Larger ones get their own block,
+ * which is freed after the call.
+ */
 const SHARED_INPUT = 1 << 20
 const FIRST_SCRATCH = 1 << 14
 const HINT = 'rebuild the application'
 
 type Export = (...args: unknown[]) => unknown
 
-/** The module's functions by name, and the way bytes get into its memory. */
+/** The functions that the engine module exports, and a way to copy bytes into its memory. */
 export class EngineExports {
   #table = new Map<string, Export>()
-  /** The same by the names that pages use. */
+  /** The exported functions by their names in camel case, as pages call them. `#table` has them in snake case. */
   #calls = new Map<string, Export>()
   scratch = 0
   scratchSize = 0
@@ -34,7 +37,7 @@ export class EngineExports {
     return run(...args)
   }
 
-  /** Copies byte arrays into the module; `run` gets an address and a length for each. */
+  /** Copies byte arrays into the module's memory. `run` receives an address and a length for each array. */
   withBytes<T>(inputs: readonly Uint8Array[], run: (pairs: number[]) => T): T {
     const total = inputs.reduce((sum, input) => sum + padded(input.length), 0)
     const own = total > SHARED_INPUT
@@ -42,7 +45,7 @@ export class EngineExports {
     try {
       const pairs: number[] = []
       let at = base
-      // taken anew each time: the memory may have grown
+      // Read here and not earlier: when the module's memory grows, the old view of it becomes invalid.
       const memory = this.module.HEAPU8
       for (const input of inputs) {
         memory.set(input, at)
@@ -84,13 +87,19 @@ let loading: Promise<EngineExports> | null = null
 export let lastAbort: { what: string; memoryBytes: number } | null = null
 const abortListeners = new Set<(what: string, memoryBytes: number) => void>()
 
-/** Hears when the module can't go on: all its engines are dead then. */
+/**
+ * Registers a listener for a crash of the module, which ends all of its engines. Returns a function that removes the
+ * listener.
+ */
 export function onEngineAbort(listener: (what: string, memoryBytes: number) => void): () => void {
   abortListeners.add(listener)
   return () => abortListeners.delete(listener)
 }
 
-/** The page's one module. A failed load is forgotten, so that the next call tries again. */
+/**
+ * Loads the page's only engine module, or returns the one that is loaded or loading. After a failure the next call
+ * tries again.
+ */
 export function loadEngine(options: { assets?: () => Promise<ModuleAssets> } = {}): Promise<EngineExports> {
   loading ??= start(options.assets ?? loadAssets).catch((error) => {
     loading = null

@@ -2,12 +2,12 @@ import type { EngineOptions } from '../engine.ts'
 import type { EngineModule } from './module.ts'
 
 /**
- * Which graphics back-end an engine draws with. The drawing library has no WebGPU build yet, so every canvas runs on
- * WebGL2, or on the processor.
+ * The graphics back-end that the caller prefers. The drawing library has no WebGPU build yet, so every canvas uses
+ * WebGL2 or draws on the processor.
  */
 type Preference = NonNullable<EngineOptions['gfx']>
 
-/** An option other than "auto" rules, else the page's address. */
+/** Returns the preferred back-end: the option unless it is "auto", otherwise the one that the page's URL asks for. */
 export function gfxPreference(option: Preference, query = pageQuery()): Preference {
   if (option !== 'auto') return option
   try {
@@ -21,16 +21,19 @@ export function gfxPreference(option: Preference, query = pageQuery()): Preferen
 
 const pageQuery = () => (typeof location === 'undefined' ? '' : location.search)
 
-/** Programs that stand in for a graphics card. */
+/** Matches the names of software renderers, which emulate a graphics card on the processor. */
 const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
 
-/** Where a canvas's engine draws: with the card, or with the processor when there is none. */
+/** Returns the back-end for a canvas: WebGL2 with a graphics card, otherwise drawing on the processor. */
 export async function prepareGfx(module: EngineModule, option: Preference): Promise<'webgl2' | 'software'> {
   module.engineGpuDevice = undefined
   return backendFor(option)
 }
 
-/** Without a kept answer the first one waits for the browser's graphics to start. */
+/**
+ * Chooses between WebGL2 and drawing on the processor. Without a stored result, the first call waits until the browser
+ * has started its graphics process.
+ */
 export function backendFor(option: Preference): 'webgl2' | 'software' {
   if (option === 'software') return option
   if (gfxPreference(option) === 'webgl2') return 'webgl2'
@@ -42,8 +45,9 @@ const ASKED_AGAIN_MS = 10_000
 let askingAgain = false
 
 /**
- * Whether this browser had no card when a page last asked: the question holds up an opening file, and drawing with
- * the processor works wherever the answer has changed. It is asked again later, for the pages that follow.
+ * Whether a page of this browser found no graphics card at the last check. A new check would delay the opening of a
+ * file, and drawing on the processor always works. So the check is repeated 10 s later, for pages that are opened after
+ * that.
  */
 function hadNoCard(): boolean {
   if (known !== undefined || typeof document === 'undefined') return false
@@ -63,16 +67,16 @@ function keepAnswer(renderer: string | null) {
     if (SOFTWARE.test(renderer ?? '')) localStorage.setItem(NO_CARD_KEY, navigator.userAgent)
     else localStorage.removeItem(NO_CARD_KEY)
   } catch {
-    // each page asks by itself then
+    // Without storage, each page checks for a graphics card itself.
   }
 }
 
 export const hasSoftwareWebGL2 = (): boolean => SOFTWARE.test(webgl2Renderer() ?? '')
 
-/** Null without WebGL2, undefined before anybody asked. */
+/** Name of the WebGL2 renderer: null without WebGL2, undefined before the first check. */
 let known: string | null | undefined
 
-/** What this browser's WebGL2 runs on. */
+/** Returns the name of the graphics card or software that runs this browser's WebGL2, null without WebGL2. */
 function webgl2Renderer(): string | null {
   if (known === undefined) {
     known = readRenderer()

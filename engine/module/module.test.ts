@@ -24,7 +24,7 @@ function exportsOver(most = 1 << 24) {
   return { exports: new Exports(module) as EngineExports, memory, blocks }
 }
 
-test('inputs share one growing area; large ones have a block of their own that always goes', () => {
+test('small inputs share one growing memory area; large ones get their own block, which is always freed', () => {
   const { exports, memory, blocks } = exportsOver()
   const pairs = exports.withBytes([new Uint8Array(13).fill(1), Uint8Array.of(7, 8, 9)], (found) => found)
   expect(pairs).toEqual([exports.scratch, 13, exports.scratch + 16, 3])
@@ -47,7 +47,7 @@ test('inputs share one growing area; large ones have a block of their own that a
   expect(() => exports.fn('missing')).toThrow('the module has no engine_missing')
 })
 
-test('an option rules over the page’s address', () => {
+test('the graphics option has priority over the page’s URL', () => {
   expect([
     gfxPreference('auto', '?gfx=webgl'),
     gfxPreference('auto', ''),
@@ -55,7 +55,7 @@ test('an option rules over the page’s address', () => {
   ]).toEqual(['webgl2', 'auto', 'webgpu'])
 })
 
-test('frames that follow each other tell the display’s interval and what was dropped', () => {
+test('consecutive frames show the display’s refresh interval and the number of dropped frames', () => {
   const frames = new Telemetry()
   frames.record(1, 0)
   frames.record(2, 16.7)
@@ -70,7 +70,7 @@ test('frames that follow each other tell the display’s interval and what was d
   })
 })
 
-test('events reach everybody once and in order, also when a handler calls the engine or fails', async () => {
+test('every listener receives events once and in order, even if a handler calls the engine or fails', async () => {
   const engine = await createEngine(null, { wire: 'json' })
   engine.load({
     type: 'NODE_CHANGES',
@@ -111,7 +111,7 @@ test('events reach everybody once and in order, also when a handler calls the en
     ['DOCUMENT_CHANGED', '1:1', 'x'],
     ['PEER_CHANGED', '1:1', 'y'],
   ])
-  // several calls are told at their end, also when one of them fails
+  // Within `together`, changes are reported once at the end, even if one of the calls fails.
   const touched: unknown[] = []
   engine.on('NODES_CHANGED', ({ refs }) => touched.push(refs))
   const rename = () => {
@@ -127,7 +127,7 @@ test('events reach everybody once and in order, also when a handler calls the en
   expect(engine.setProps(['1:1'], {})).toBe(-1)
 })
 
-test('a read that fails answers as if nothing were there, a write by its status', async () => {
+test('a failed read returns an empty result, a failed write an error status', async () => {
   const engine = await createEngine(null)
   const failure = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { pages, undo, load } = hooks.calls
@@ -144,7 +144,7 @@ test('a read that fails answers as if nothing were there, a write by its status'
   }
 })
 
-test('facets answer as a whole record does', async () => {
+test('facets have the same values as the whole record', async () => {
   const engine = await createEngine(null)
   const star = { type: 'STAR', size: { x: 10, y: 20 }, count: 7, strokeWeight: 3, strokeAlign: 'OUTSIDE' }
   engine.load(documentOf(layer('1:1', '0:1', '!', star)))

@@ -23,18 +23,18 @@ import { hooks } from '../parts.ts'
 import { purgeTexts, startText, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
-/** Of each frame, for the layout of a page that shows already. */
+/** Time for pending layout in each frame, in milliseconds, while the page is already visible. */
 const LAYOUT_MS = 24
 
-/** Must equal the wrapper's number. */
+/** Version of the module's exports. Loading fails if it differs from the version that the wrapper expects. */
 export const ABI_VERSION = 1
 
 type Export = (...args: never[]) => unknown
 
 /**
- * The engine module: memory, exports named `_engine_…`, and the fields pages set on it. It lives in the page's own
- * memory, so documents, messages and records cross as values; only what ends in the drawing library (fonts,
- * encoded pictures, raw pixels) is copied into its heap.
+ * The engine module: its memory, the functions exported as `_engine_…`, and fields that pages set on it. It runs in the
+ * page's own JavaScript, so documents, messages and records are passed as objects. Only data for the drawing library
+ * (fonts, encoded images, raw pixels) is copied into its WebAssembly memory.
  */
 export interface EngineModule {
   readonly HEAPU8: Uint8Array
@@ -43,7 +43,7 @@ export interface EngineModule {
   engineBitmaps: Map<number, unknown>
   engineColorSpace: 'srgb' | 'display-p3'
   onEngineGfxFailure?: (selector: string, reason: string) => void
-  /** Called once when the drawing library can't go on. */
+  /** Called once when the drawing library has crashed. All engines of the module are unusable then. */
   onAbort?: (what: string, memoryBytes: number) => void
   [name: `_engine_${string}`]: Export
 }
@@ -55,7 +55,7 @@ interface Heap {
 }
 
 const instances = new Map<number, EngineInstance>()
-/** Those of the instances that have one. */
+/** The canvas painters by engine handle. Engines without a canvas have none. */
 const canvases = new Map<number, CanvasPainter>()
 let nextHandle = 1
 
@@ -85,8 +85,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   } as unknown as EngineModule
 
   /**
-   * Keeps one failing call from taking the page along: it gives the answer that stands for failing. An aborted library
-   * takes all engines with it.
+   * Wraps an exported function so that its exceptions don't reach the page: the function returns the result of `failed`
+   * instead. If the drawing library itself has crashed, all engines are ended.
    */
   function guard(run: (...args: never[]) => unknown, failed: (status: Status) => unknown): Export {
     return (...args) => {
@@ -102,7 +102,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
           module.onAbort?.(lastError, heap.HEAPU8.length)
           return failed(E_HANDLE)
         }
-        // what fails in every frame is said once
+        // An error that repeats in every frame is logged only once.
         if (lastError !== known) console.error('[engine]', error)
         return failed(E_INTERNAL)
       }
@@ -162,9 +162,10 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (!it || !canvas) return 0
     it.input?.tick()
     if (it.glide && !it.glide.step()) it.glide = null
-    // the picture comes before everything else
+    // Prototype animations advance first, since they change what this frame shows.
     it.player?.tick()
-    // a prototype shows one design at a time, and asks for that
+    // Pending layout is computed here only while no prototype plays: the player requests the layout of the design it
+    // shows.
     if (it.owesLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
       it.layOutOwed(performance.now() + LAYOUT_MS)
     it.settle()
@@ -213,7 +214,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (!layer) return E_NOT_FOUND
     if (it.player?.active && !it.player.mediaPlayed(id, report)) return E_NOT_FOUND
     const element = module.engineBitmaps.get(report.bitmap) as MediaElement | undefined
-    // without an element only the time has changed
+    // Without an element the report only has a new playback time, so there is nothing to draw.
     const canvas = canvases.get(handle)
     return !element || !canvas || canvas.presentMedia(layer, element) ? OK : E_MEMORY
   })
@@ -240,12 +241,13 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
         result = answered(it, () => call(it, ...args), empty)
         if (it.lastError) {
           lastError = it.lastError
-          // the caller gets a number: whoever wrote it looks here for the reason
+          // The caller only receives a status number. The console has the reason, for the developer of the calling
+          // code.
           console.warn(`[engine] ${name}: ${lastError}`)
         }
         return result
       } catch (error) {
-        // a call that began a write of its own has taken it back already
+        // If the call had started its own write, that write is already rolled back.
         it.lastError = error instanceof Error ? error.message : String(error)
         throw error
       } finally {

@@ -8,14 +8,14 @@ import { hooks } from '../parts.ts'
 
 const PAGE = '0:1'
 const SIDE = 200
-/** Code that has run a few times is compiled once more, for speed. */
+/** Number of layers to duplicate. Browsers compile code again, optimised, after it has run a few times. */
 const CARDS = 8
 const PASTES = 4
 
 /**
- * Code is compiled when it first runs, which would be under the hand that draws the first layer: that stroke would
- * take three times as long as the next. So the commonest work is done before, on a small canvas that nobody
- * sees. Each `next()` takes one short step; `return()` gives up.
+ * Runs the most common editing work on a small hidden canvas, so that the browser compiles its code in advance.
+ * Otherwise the user's first drawn layer would take three times as long as the next. Each `next()` runs one short step;
+ * `return()` stops early.
  */
 export function* rehearseEngine(): Generator<void, void> {
   const it = new EngineInstance({ sessionID: 1, theme: 'DARK', wire: 'kiwi' }, kit())
@@ -28,7 +28,7 @@ export function* rehearseEngine(): Generator<void, void> {
       { guid: PAGE, phase: 'CREATED', type: 'CANVAS', parentIndex: { guid: '0:0', position: '!' } },
     ],
   })
-  // in memory: a second context on the graphics card would share nothing with the first
+  // Draws in memory: a second graphics context shares no compiled code with the first, so using one would gain nothing.
   const canvas = new OffscreenCanvas(SIDE, SIDE) as unknown as HTMLCanvasElement
   const painter = new CanvasPainter(it, canvas, true)
   it.canvas = painter
@@ -38,7 +38,7 @@ export function* rehearseEngine(): Generator<void, void> {
     for (const act of actsOf(engine)) {
       yield uncounted(act)
       yield uncounted(() => {
-        // the store would ask for the bytes
+        // Reading `bytes` encodes the change, as happens when the store receives it.
         for (const event of it.takeEvents()) if (event.type === 'DOCUMENT_CHANGED') void event.bytes
         painter.render()
       })
@@ -81,7 +81,7 @@ function actsOf(engine: EngineCalls): (() => unknown)[] {
   ]
 }
 
-/** What the layers list does to the layers in an instance, and reads of them afterwards. */
+/** Changes layers inside an instance and reads them back, as the layers panel does. */
 function instanceActs(engine: EngineCalls): (() => unknown)[] {
   let inner: string[] = []
   const change = (fields: Record<string, unknown>) => () => {
@@ -106,7 +106,7 @@ function callsOf(it: EngineInstance): EngineCalls {
   ) as unknown as EngineCalls
 }
 
-/** The counts tell of the work on people's documents. */
+/** Runs work without changing the performance counters, which are meant to measure only work on users' documents. */
 export function uncounted(work: () => unknown): void {
   const before = { ...counts }
   work()

@@ -4,11 +4,14 @@ const FRAME_BINS = [4, 8, 12, 16, 24, 32, 50, 100]
 const DROPPED_BINS = [0, 1, 2, 4, 8, 16]
 const SLOW_MS = 50
 const MOST_SLOW = 20
-/** Frames further apart than this aren't of one movement. */
+/**
+ * Frames that are at least this many milliseconds apart belong to separate movements: the pause between them isn't
+ * counted as dropped frames.
+ */
 const PAUSE_MS = 250
 const LEAST_REFRESH_MS = 4
 
-/** Counts how long frames took and how many the display had to do without. */
+/** Measures how long frames take to draw, and how many frames the display had to skip. */
 export class Telemetry implements FrameTelemetry {
   #frames = new Map<string, number>()
   #dropped = new Map<string, number>()
@@ -16,7 +19,7 @@ export class Telemetry implements FrameTelemetry {
   #sum = 0
   #max = 0
   #slow: [frame: number, ms: number, end: number][] = []
-  /** The display's interval: the shortest seen. */
+  /** The display's refresh interval in milliseconds: the shortest time between two frames so far. */
   #refresh = Number.POSITIVE_INFINITY
   #end = -1
 
@@ -62,7 +65,7 @@ function add(bins: Map<string, number>, bin: string) {
   bins.set(bin, (bins.get(bin) ?? 0) + 1)
 }
 
-/** The bin that holds a value, named by its upper end. */
+/** Returns the name of the histogram bin for a value, which is the bin's upper limit. */
 function binOf(value: number, ends: readonly number[]): string {
   for (const end of ends) if (value <= end) return `${end}`
   return `over_${ends.at(-1)}`

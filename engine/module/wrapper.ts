@@ -24,7 +24,7 @@ import { type EngineExports, loadEngine } from './exports.ts'
 import { backendFor, prepareGfx } from './gfx.ts'
 import { Telemetry } from './telemetry.ts'
 
-/** The page's fonts: they hand faces to the module and are asked for more. */
+/** The page's font loader. It adds font files to the engine module, and the module requests missing fonts from it. */
 export interface FontSupply {
   attach(sink: {
     setFallbackFonts(families: readonly string[]): void
@@ -43,13 +43,13 @@ type Handler = (event: EngineEvent) => void
 
 const sinks = new WeakMap<EngineExports, Parameters<FontSupply['attach']>[0]>()
 
-/** Makes a live engine on a canvas, or a headless one without. */
+/** Creates an engine that draws on a canvas, or a headless one without a canvas. */
 export async function createEngine(
   canvas: HTMLCanvasElement | null,
   { sessionID = 1, theme = 'DARK', wire = 'json', gfx = 'auto', fonts }: CreateOptions = {},
 ): Promise<Engine> {
   const loading = loadEngine()
-  // found out while the module is on its way
+  // Checks for a graphics card while the module is loading, to save time.
   if (canvas) setTimeout(backendFor, 0, gfx)
   const exports = await loading
   let backend: 'webgl2' | 'software' = 'webgl2'
@@ -77,8 +77,9 @@ export async function createEngine(
 }
 
 /**
- * Every call runs in the module and then hands out the events it raised, so a caller goes on only when everybody
- * has heard. A handler's own calls add to the queue and return: events come once, in order, never nested.
+ * The engine's public interface for pages. Each call runs in the module and then delivers the events that it caused, so
+ * all listeners have been notified when the call returns. Calls made by a listener only add their events to the queue:
+ * each event is delivered once, in order, and never inside another.
  */
 class EngineWrapper {
   handle: number
@@ -103,7 +104,7 @@ class EngineWrapper {
   #timer: number | null = null
   #window: Window = globalThis.window
   #paused = false
-  /** A blur came since the last frame was drawn. */
+  /** Whether a blurred image preview has arrived since the last frame was drawn. */
   #blurCame = false
   #imageSource: ((hash: string) => Promise<Uint8Array | null>) | null = null
   #images = new Map<string, Promise<unknown>>()
@@ -126,7 +127,7 @@ class EngineWrapper {
     return this.handle === 0
   }
 
-  /** One call of the module, then the events it raised. */
+  /** Runs one function of the module, then delivers the events that it caused. */
   call(name: keyof EngineCalls, args: readonly unknown[]): unknown {
     if (!this.handle) return emptyAnswer(name, E_HANDLE)
     return this.after(this.exports.call(name, this.handle, ...args))
@@ -164,7 +165,7 @@ class EngineWrapper {
           try {
             handler(event)
           } catch (error) {
-            // the others still have to hear: an edit must reach the store
+            // A failing listener must not keep the others from being notified: one of them sends edits to the store.
             console.error(`[engine] a handler of ${event.type} failed`, error)
           }
         }
@@ -195,8 +196,6 @@ class EngineWrapper {
         if (this.#imageSource) this.#answerImage(event)
     }
   }
-
-  // ---------------------------------------------------------------- life and events
 
   destroy() {
     if (!this.handle) return
@@ -259,12 +258,11 @@ class EngineWrapper {
     this.after(null)
   }
 
-  // ---------------------------------------------------------------- frames
-
   #schedule() {
     if (this.#frame || this.#paused || !this.canvas) return
     this.#unschedule()
-    // a canvas may stand in a window that shows while the page's own is hidden
+    // The canvas may be in another window, which can be visible while the page's main window is hidden. Only a visible
+    // window runs animation frames.
     this.#window = this.canvas.ownerDocument.defaultView ?? window
     this.#frame = this.#window.requestAnimationFrame((time) => {
       this.#frame = 0
@@ -272,7 +270,7 @@ class EngineWrapper {
     })
   }
 
-  /** Frames and timers belong to the window that they were asked of. */
+  /** Cancels the scheduled frame and timer, in the window in which they were requested. */
   #unschedule() {
     if (this.#frame) this.#window.cancelAnimationFrame(this.#frame)
     if (this.#timer !== null) this.#window.clearTimeout(this.#timer)
@@ -283,7 +281,8 @@ class EngineWrapper {
   #draw(time: number) {
     this.#blurCame = false
     this.#drawOnce(time)
-    // the frame asked for pictures and got their blurs at once: nobody has to see it without them
+    // The first drawing requested images, and their blurred previews arrived at once. Drawing again shows them in the
+    // same frame.
     if (this.#blurCame) this.#drawOnce(time, true)
   }
 
@@ -321,7 +320,7 @@ class EngineWrapper {
       this.#unschedule()
       if (this.handle) this.exports.call('pause', this.handle)
     } else if (this.handle) {
-      // whatever was due meanwhile
+      // Draws what changed while the engine was paused.
       this.#schedule()
       this.after(null)
     }
@@ -354,7 +353,7 @@ class EngineWrapper {
     if (this.handle) this.after(this.exports.call('purgeMemory', this.handle))
   }
 
-  // ---------------------------------------------------------------- calls with a form of their own
+  // Calls that convert their arguments or results. All others are added to the prototype below the class.
 
   readFacets(refs: readonly string[], facets: readonly FacetName[]): (Partial<NodeRecord> | null)[] {
     if (!refs.length || !facets.length) return refs.map(() => null)
@@ -412,7 +411,7 @@ class EngineWrapper {
     return canvas.convertToBlob({ type })
   }
 
-  /** Read when asked: a load, an undo and a colleague all change it. */
+  /** Read from the document each time, since loading, undo and other users can change it. */
   get colorProfile(): 'DISPLAY_P3' | 'SRGB' {
     const root = this.call('readNode', ['0:0', { fields: ['documentColorProfile'] }]) as NodeRecord | null
     return root?.documentColorProfile === 'DISPLAY_P3' ? 'DISPLAY_P3' : 'SRGB'
@@ -425,8 +424,6 @@ class EngineWrapper {
     this.after(null)
   }
 
-  // ---------------------------------------------------------------- pictures the engine fetches itself
-
   addImageRgba(...args: unknown[]) {
     this.#blurCame = true
     return this.call('addImageRgba', args)
@@ -436,10 +433,14 @@ class EngineWrapper {
     this.#imageSource = source
   }
 
-  /** A small copy is there long before a photo is, and does where that is shown small. */
+  /**
+   * Loads a requested image. The thumbnail arrives much earlier than a photo, and is enough where the image is
+   * displayed small.
+   */
   #answerImage({ hash, thumbnailHash = hash, maxDevicePx = 0 }: EngineEvent<'REQUEST_IMAGE'>) {
     const isEnough = maxDevicePx > 0 && maxDevicePx <= SMALL
-    // an export would take it for all that comes
+    // Headless engines skip the thumbnail when they need the full image: an export would take the thumbnail for the
+    // final one.
     if (isEnough || !this.headless) this.#fetchImage(hash, thumbnailHash)
     if (!isEnough) this.#fetchImage(hash, hash)
   }
@@ -478,8 +479,6 @@ class EngineWrapper {
     return this.call('addImage', [hash, bitmap]) as Status
   }
 
-  // ---------------------------------------------------------------- moving pictures of a presentation
-
   #videos = new Map<object, number>()
 
   presentMediaFrame(id: string, report: Parameters<Engine['presentMediaFrame']>[1]): Status {
@@ -505,7 +504,7 @@ class EngineWrapper {
 
 let nextBitmap = 1
 
-// every call without a form of its own goes straight through
+// Adds all other calls to the wrapper, with arguments and results passed on unchanged.
 for (const name of CALL_NAMES) {
   const prototype = EngineWrapper.prototype as unknown as Record<string, unknown>
   if (name in prototype) continue

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
-/** Playhead, keyframes, hands and undo mixed: whatever shows is what a fresh engine shows of the same records. */
+/**
+ * Moves the playhead and edits keyframes and layers at random, with undo. After each step the layers must look as in a
+ * new engine that loads the same records.
+ */
 
 const SECOND = 1_000_000
 const FRAME = '1:1'

@@ -11,14 +11,14 @@ import { textLayoutOf, textStarted } from '../text/texts.ts'
 import type { TextLayout } from '../text/types.ts'
 import type { LayerPlan } from './plan.ts'
 
-/** Letters, words or lines of a text that move one after the other. */
+/** Staggered text animation: the characters, words or lines of a text move one after the other. */
 
-/** What each element does by itself; all else is the whole layer's. */
+/** Matches the properties that are animated for each text element separately. All others apply to the whole layer. */
 const MOVES = /^(TRANSLATION|ROTATION|SCALE|MOTION_SHEAR|OPACITY)/
 const isEach = (field: KeyframeField) =>
   field.type === 'PROPERTY' ? MOVES.test(field.name) : field.collection === 'fills'
 
-/** What moves the whole layer. */
+/** Returns the animations that apply to the whole layer, without those of its separate text elements. */
 export function wholeOf(plan: LayerPlan): LayerMotion {
   const { tracks, clips, stagger, staggered } = plan
   if (!stagger && !staggered.length) return plan
@@ -31,7 +31,7 @@ export function wholeOf(plan: LayerPlan): LayerMotion {
 
 interface Row {
   elements: readonly TextElement[]
-  /** How many delays each waits. */
+  /** For each element, how many delays it waits before it starts to move. */
   ranks: readonly number[]
 }
 
@@ -40,7 +40,10 @@ function rowOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Ro
   return { elements, ranks: elementRanks(elements.length, order) }
 }
 
-/** How many parts of a text move one after the other, and how many delays the last of them waits. */
+/**
+ * Returns how many elements of a text (characters, words or lines) move one after the other, and how many delays the
+ * last one waits.
+ */
 export function seriesOf(layer: Layer, behaviour: TextElementDelayBehaviour) {
   if (!textStarted()) return { elements: 0, delays: 0 }
   const { elements, ranks } = rowOf(layer, behaviour)
@@ -48,7 +51,7 @@ export function seriesOf(layer: Layer, behaviour: TextElementDelayBehaviour) {
 }
 const mostOf = (ranks: readonly number[]) => ranks.reduce((a, b) => Math.max(a, b), 0)
 
-/** What moves one element, as long after the timeline's start. */
+/** The animation that one text element takes part in, and how long after the timeline's start it begins. */
 interface ElementPart {
   behaviour: TextElementDelayBehaviour
   part: TextElement
@@ -59,7 +62,10 @@ interface ElementPart {
 type MovingElement = { element: TextElement; parts: ElementPart[] }
 const made = new WeakMap<LayerPlan, { layout: TextLayout; all: MovingElement[] }>()
 
-/** The finest parts of a text, each with what moves it; null for texts that move as one. */
+/**
+ * Returns the smallest separately moving parts of a text, each with its animations. Null for texts that move as a
+ * whole.
+ */
 export function elementParts(layer: Layer, plan: LayerPlan): MovingElement[] | null {
   if ((!plan.stagger && !plan.staggered.length) || !textStarted()) return null
   const layout = textLayoutOf(layer)
@@ -71,7 +77,8 @@ export function elementParts(layer: Layer, plan: LayerPlan): MovingElement[] | n
 function partsOf(layer: Layer, { stagger, staggered, tracks }: LayerPlan): MovingElement[] {
   const rows = staggered.map((clip) => ({ ...clip, row: rowOf(layer, clip.behaviour) }))
   const own = stagger && rowOf(layer, stagger)
-  // the finest parts are drawn, and take from coarser ones what those do
+  // If one animation moves words and another moves characters, the characters are drawn, and each also moves with its
+  // word.
   const finest = [own, ...rows.map(({ row }) => row)].reduce((a, b) =>
     (b?.elements.length ?? 0) > (a?.elements.length ?? 0) ? b : a,
   )!
@@ -89,7 +96,7 @@ function partsOf(layer: Layer, { stagger, staggered, tracks }: LayerPlan): Movin
       const clips = fields
         .filter(({ field }) => isEach(field))
         .map(({ field, clip: each }) => {
-          // the series fills the clip exactly
+          // Shortens each element's animation, so that the last element ends exactly with the clip.
           const durationUs = each.durationUs / (1 + delay * most)
           return {
             field,
@@ -142,7 +149,10 @@ function pivotOf(
 
 const numberOf = (at: FieldAt | undefined) => (at?.value.type === 'FLOAT' ? at.value.value : null)
 
-/** The whole layer's opacity counts besides, so an element by itself is all there. */
+/**
+ * Returns the value that an element's animation starts from. Opacity is 1, since the layer's own opacity is applied to
+ * the whole text anyway.
+ */
 function restOf(layer: Layer, field: KeyframeField) {
   if (field.type === 'PROPERTY') return { type: 'FLOAT', value: 1 } as const
   const paint = layer.get('fillPaints')[field.index]

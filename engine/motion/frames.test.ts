@@ -47,7 +47,7 @@ function scene(...more: EngineNodeChange[]) {
   return engine
 }
 
-test('a design is told as shapes at rest, and by what moves at some times', () => {
+test('a design is exported as shapes without animation, and samples of the moving layers at given times', () => {
   const engine = scene()
   const shapes = engine.motionShapes('1:1')!
   expect(shapes.map(({ node, parent }) => [node, parent])).toEqual([
@@ -87,7 +87,7 @@ test.each([
   expect([text.includes('<clipPath'), text.includes('operator="out"')]).toEqual([isCut, !isCut])
 })
 
-test('moving drawings of a Display P3 document have the colours of its films', () => {
+test('animated drawings of a Display P3 document have the same colours as its videos', () => {
   const engine = scene()
   const color = { r: 0.9, g: 0.3, b: 0.2, a: 1 }
   const offset = { x: 0, y: 30 }
@@ -96,7 +96,7 @@ test('moving drawings of a Display P3 document have the colours of its films', (
     fillPaints: [{ type: 'SOLID', color }],
     effects: [{ type: 'DROP_SHADOW', color, offset, radius: 0, visible: true }],
   })
-  // what has no area casts its picture's shadow
+  // A layer without fills has no area, so the shadow is cast by its stroke.
   engine.setProps(['1:3'], {
     fillPaints: [],
     strokePaints: [{ type: 'SOLID', color }],
@@ -112,7 +112,7 @@ test('moving drawings of a Display P3 document have the colours of its films', (
     moving!.rest.fills[0],
   ]
   const bytes = told.map((each) => each && [each.r, each.g, each.b].map((share) => Math.round(share * 255)))
-  // the layer and its shadow, where they lie at that time, and the other one's shadow
+  // Points on the layer and on its shadow at that time, and on the other layer's shadow.
   const places = [
     [200, 70],
     [200, 130],
@@ -176,7 +176,7 @@ test.each([
   for (const part of told) expect(text).toContain(part)
 })
 
-test('the canvas stands still meanwhile, and the frames of one export know nothing of later edits', () => {
+test('rendering frames doesn’t change the canvas, and later edits don’t appear in a running export', () => {
   const engine = scene()
   const before = engine.readNode('1:2')
   engine.events()
@@ -185,7 +185,7 @@ test('the canvas stands still meanwhile, and the frames of one export know nothi
   expect(engine.stats()).toMatchObject({ posed: 0, twins: 1 })
   expect(engine.events()).toEqual([])
 
-  /** Alpha where the layer lies at the start, and at the end. */
+  /** Returns the alpha at the layer's first position and at its last one. */
   const look = (timeUs: number, run: number) => {
     const { width, height, pixels } = engine.motionRenderFrame('1:1', timeUs, 1, { run })!
     expect([width, height]).toEqual([400, 300])
@@ -200,7 +200,7 @@ test('the canvas stands still meanwhile, and the frames of one export know nothi
   ])
 })
 
-test('an export keeps its copy of the document however long its sounds take, and lets it go at its end', () => {
+test('an export keeps its copy of the document while sounds are processed, and releases it at the end', () => {
   vi.useFakeTimers()
   try {
     const engine = scene()
@@ -218,7 +218,7 @@ test('an export keeps its copy of the document however long its sounds take, and
   }
 })
 
-test('a frame tells which pictures it was drawn without', () => {
+test('a frame reports the images that were missing when it was drawn', () => {
   const engine = scene()
   const missing = { hash: Array.from({ length: 20 }, () => 9), name: 'photo.png' }
   engine.setProps(['1:3'], { fillPaints: [{ type: 'IMAGE', image: missing, imageScaleMode: 'FILL' }] })
@@ -229,7 +229,7 @@ test('a frame tells which pictures it was drawn without', () => {
   expect(engine.motionRenderFrame('1:1', 0, 1, { allowPending: true })).not.toHaveProperty('lacking')
 })
 
-test('a frame that was recorded for a thread looks as the engine draws it; one with photos isn’t recorded', () => {
+test('a frame recorded for a worker thread looks as the engine draws it; frames with photos aren’t recorded', () => {
   const fill = (type: string, more: object) => [{ type, ...more }]
   const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0.5, b: 1, a: 1 } }))
   const turned = { m00: 0.8, m01: -0.6, m02: 150, m10: 0.6, m11: 0.8, m12: 90 }

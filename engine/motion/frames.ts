@@ -24,7 +24,10 @@ interface Framed {
   height: number
 }
 
-/** Poses a design at a time and says how large its picture is; null when that is too large. */
+/**
+ * Shows a design at a time of its timeline, and returns what is needed to draw it. While images or fonts are loading,
+ * returns how many. Returns null if there is no such design or its image would be too large.
+ */
 function frameAt(
   live: EngineInstance,
   root: string,
@@ -55,7 +58,10 @@ function frameAt(
   return { it, design, box, width, height }
 }
 
-/** A design at a time, in its own box on transparent ground; null when it is too large. */
+/**
+ * Draws a design at a time of its timeline, on a transparent background or, for videos, on white. Null if the image
+ * would be too large.
+ */
 export function renderFrame(
   live: EngineInstance,
   root: string,
@@ -66,7 +72,7 @@ export function renderFrame(
   const frame = frameAt(live, root, timeUs, scale, options)
   if (!frame || 'coming' in frame) return frame
   const { it, design, box, width, height } = frame
-  // the writers of films and pictures expect sRGB, whatever the document's colours are
+  // Always drawn in sRGB, which encoders of videos and images expect, even if the document uses another colour profile.
   const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
   const { film, into } = options
   const picture = drawPixels(box, width, height, film ? FILM_GROUND : null, false, draw, { into })
@@ -74,7 +80,10 @@ export function renderFrame(
   return picture && lacking ? { ...picture, lacking } : picture
 }
 
-/** What a film shows at a time, for a thread to paint; null where photos show, which such a recording can't hold. */
+/**
+ * Records the drawing commands of a video frame, so that a worker thread can paint it. Null for frames with photos:
+ * recordings can't contain them.
+ */
 export function recordFrame(
   live: EngineInstance,
   root: string,
@@ -87,7 +96,8 @@ export function recordFrame(
   const { it, design, box, width, height } = frame
   let hasPhotos = false
   const look = Object.defineProperty(pictureLook(it, scale), 'raster', {
-    // only who draws a photo asks what kind of copy it needs
+    // Only code that draws a photo reads this field, to choose between copies of the photo. So reading it reveals that
+    // the frame has photos.
     get() {
       hasPhotos = true
       return true
@@ -101,7 +111,7 @@ export function recordFrame(
   return { bytes, width, height, ...(lacking && { lacking }) }
 }
 
-/** Layers in a still format, as they are at a time of the first one's timeline. */
+/** Exports layers in a still image format, as they look at a time of the first layer's timeline. */
 export function exportAt(
   live: EngineInstance,
   refs: readonly string[],

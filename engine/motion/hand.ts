@@ -18,8 +18,10 @@ import { timelineRoot } from './timeline.ts'
 import { animatableIn, fieldsWith, type Rec, valueIn } from './values.ts'
 
 /**
- * What somebody changes by hand on a layer that shows at a time: a keyframe where the field has some, or gets one by
- * itself; else the design, with what animations add to it taken out. So the layer always shows what was set.
+ * Handles the user's change to a layer while the design is shown at a time of its timeline. The change becomes a
+ * keyframe if the field has keyframes or gets them automatically. Otherwise it changes the design, minus what
+ * animations currently add to the value. Either way the layer looks as the user has set it. Returns the fields to write
+ * to the design, null if the layer isn't animated.
  */
 export function divert(
   { it, design, timeUs, view }: Pose,
@@ -37,7 +39,10 @@ export function divert(
   return left
 }
 
-/** What is set inside an instance counts on its own: the component's animations play at another time. */
+/**
+ * Returns a layer's animations. Inside an instance the component's preset animations are left out, since they play at
+ * another time.
+ */
 const planFor = (layer: Moving, posed: PosedLayer | null): LayerPlan | null =>
   isInside(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : planOf(layer)
 
@@ -57,7 +62,10 @@ class Hand {
     readonly auto: boolean,
   ) {}
 
-  /** What single fields become; the place comes later. */
+  /**
+   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `place` handles the
+   * position afterwards.
+   */
   fields(all: Partial<NodeChange>): Partial<NodeChange> {
     const { layer, posed } = this
     const rest = restingRecord(layer)
@@ -85,7 +93,8 @@ class Hand {
         next = { ...next, ...fieldsWith(next, field, stored) }
       }
       if (sameValue(value, now)) {
-        // it came along with what was changed: the design keeps its own
+        // The visible value didn't change: the field was only written along with another one, such as a list of paints.
+        // So the design keeps its value without animation.
         if (!sameValue(now, own)) put(own)
       } else if (this.key(field, () => this.#without(field, value))) put(own)
       else if (this.plan?.clips.length) {
@@ -102,14 +111,16 @@ class Hand {
     return left as Partial<NodeChange>
   }
 
-  /** The value that shows as this one once animations have had their part. */
+  /** Returns the value to store so that the layer shows `value` once preset animations are applied to it. */
   #without(field: KeyframeField, value: KeyframeValue): KeyframeValue {
     const key = fieldKey(field)
     const clips = this.plan?.clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip) ?? []
     return clips.length ? withoutClips(value, clipsAt(clips, this.timeUs)) : value
   }
 
-  /** Writes a keyframe at the playhead; false where the field has none and gets none by itself. */
+  /**
+   * Sets a keyframe at the playhead. Returns false if the field has no keyframes and doesn't get them automatically.
+   */
   key(field: KeyframeField, value: () => KeyframeValue): boolean {
     const isSet = this.#key(field, value)
     this.setKeys ||= isSet
@@ -119,7 +130,8 @@ class Hand {
   #key(field: KeyframeField, value: () => KeyframeValue): boolean {
     const { write, layer, timeUs } = this
     if (!trackNode(layer, field)) {
-      // the component moves it: from now on the instance does
+      // The component animates this field. The new keyframe belongs to the instance, whose track replaces the
+      // component's.
       const isDriven = isInside(layer) && this.#isMoved(field)
       if (isDriven) return putKey(write, layer, field, { timeUs, value: value() }) !== null
       if (!this.auto) return false
@@ -135,7 +147,10 @@ class Hand {
     return this.plan?.tracks.some((track) => fieldKey(track.field) === key) ?? false
   }
 
-  /** `wanted` is where the layer is to show, in its parent. */
+  /**
+   * Makes the layer appear with the matrix `wanted`, which is relative to its parent. Sets keyframes for position,
+   * rotation and scale where needed, and returns the fields to write to the design.
+   */
   place(fields: Partial<NodeChange>, wanted: Matrix): Partial<NodeChange> {
     const { layer, posed } = this
     const { transform: _, ...others } = fields
@@ -177,19 +192,22 @@ class Hand {
     return ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].some(this.#isKeyed)
   }
 
-  /** The scale that makes up the linear part; null where it is something else that changed. */
+  /**
+   * Returns the horizontal and vertical scale if the user only scaled the layer. Null if the layer was rotated or
+   * skewed.
+   */
   #scaleOf(own: Matrix, now: Moves): readonly [number, number] | null {
     const frame = movesMatrix({ ...now, x: 0, y: 0, scaleX: 1, scaleY: 1 }, { x: 0, y: 0 })
     const { m00, m01, m10, m11 } = multiply(invert(frame), { ...own, m02: 0, m12: 0 })
     const isPlain = near(m01, 0, 1e-4) && near(m10, 0, 1e-4)
-    // half a turn looks like both scales below nothing
+    // Rotating by 180° gives the same matrix as making both scales negative. It counts as a rotation.
     const isTurn = [1, -1].some(
       (way) => near(m00, way * now.scaleX, 1e-5) && near(m11, way * now.scaleY, 1e-5),
     )
     return isPlain && !isTurn ? [m00, m11] : null
   }
 
-  /** Answers how far keyframes scale the layer now. */
+  /** Sets keyframes for the scale. Returns the scale that the layer's keyframes now result in. */
   #keyScale([x, y]: readonly [number, number], now: Moves): readonly [number, number] {
     const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(property)
     const { layer } = this
@@ -202,18 +220,22 @@ class Hand {
     return [along(across!, x, now.scaleX), along(down!, y, now.scaleY)]
   }
 
-  /** The turn in degrees that makes up the linear part, nearest to the one before. */
+  /**
+   * Returns the layer's new rotation in degrees. Of all equivalent angles, it is the one closest to the rotation
+   * before.
+   */
   #turnOf(own: Matrix, now: Moves): number {
     const shape = movesMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
     const turn = isFlat(shape) ? own : multiply({ ...own, m02: 0, m12: 0 }, invert(shape))
     const degrees = (-Math.atan2(turn.m10, turn.m00) * 180) / Math.PI
     const told = near(degrees, -180, 1e-4) ? 180 : degrees
     const turns = (now.rotation - told) / 360
-    // half a turn is as near either way: it ends at the angle that its field tells
+    // After exactly half a turn, both directions are equally close. Then the angle is the one that the rotation field
+    // displays.
     return told + 360 * Math.sign(turns) * Math.max(0, Math.ceil(Math.abs(turns) - 0.5 - 1e-6))
   }
 
-  /** Answers how far keyframes move the layer now. */
+  /** Sets keyframes for the position. Returns the offset that the layer's keyframes now result in. */
   #movePosition(x: number, y: number, now: Moves): readonly [number, number] {
     const [both, across, down] = ['TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y'].map(property)
     const { layer } = this
@@ -230,7 +252,7 @@ class Hand {
     return [along(across!, x, now.x, ofBoth[0]), along(down!, y, now.y, ofBoth[1])]
   }
 
-  /** What animations of one field add to the place now. */
+  /** Returns how far preset animations of one field currently move the layer. */
   #added(field: KeyframeField): readonly [number, number] {
     const { plan } = this
     const key = fieldKey(field)
@@ -242,7 +264,10 @@ class Hand {
   }
 }
 
-/** Paints and effects that were only put in another order, added or taken out: as they rest, and no keyframes. */
+/**
+ * Returns the lists of paints or effects that were only reordered, or had entries added or removed. They are written to
+ * the design with their values without animation, and set no keyframes. Null if there are none.
+ */
 function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> | null {
   const lists: Partial<Record<keyof typeof LISTS, unknown[]>> = {}
   for (const name of Object.keys(LISTS) as (keyof typeof LISTS)[]) {
@@ -254,7 +279,10 @@ function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<No
   return Object.keys(lists).length ? (lists as Partial<NodeChange>) : null
 }
 
-/** A layer that is scaled to nothing has a place alone: how large it is and how it's turned can't be read from it. */
+/**
+ * Moves the matrix `rest` as far as the layer was moved on the canvas. This is for layers that are scaled to zero:
+ * their size and rotation can't be read from the matrix.
+ */
 const shifted = (rest: Matrix, from: Vector, to: Vector): Matrix => ({
   ...rest,
   m02: rest.m02 + to.x - from.x,

@@ -25,28 +25,30 @@ import { type Letters, lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { stopsInSrgb } from '../out/svg-stops.ts'
 
-/** What a layer paints itself, as paths with their paints. */
+/**
+ * Describes what a layer itself paints, without its children, as vector paths with paints. Used to export animations.
+ */
 
-/** In sRGB, whatever the document's colours are: all that films and moving drawings know. */
+/** Converts a colour to sRGB, also from a Display P3 document: videos and animated vector formats only know sRGB. */
 export function rgba(color: Paint['color'], layer: Layer, opacity = 1): Rgba {
   const { r, g, b, a } = color ?? BLACK
   return { ...(isP3(layer.node) ? p3ToSrgb(r, g, b) : { r, g, b }), a: a * opacity }
 }
 
-/** Where a gradient's colours lie in a layer of this size; null for one that has no room to lie in. */
+/** Returns where a gradient's first and last colours are in the layer. Null if the layer has no area. */
 export function gradientPlace({ type, transform }: Paint, layer: Layer): GradientPlace | null {
   const map = gradientMap(transform, gradientBoxOf(layer))
   if (!map) return null
   const back = invert(map)
   if (type === 'GRADIENT_RADIAL')
     return { from: apply(back, 0.5, 0.5), to: apply(back, 1, 0.5), side: apply(back, 0.5, 1) }
-  // colours go across the lines of equal colour, which a skewed box slants
+  // A linear gradient runs perpendicular to its lines of equal colour. These are slanted if the gradient is skewed.
   const from = apply(back, 0, 0)
   const steep = map.m00 ** 2 + map.m01 ** 2
   return { from, to: { x: from.x + map.m00 / steep, y: from.y + map.m01 / steep } }
 }
 
-/** Null for paints that only pixels show. */
+/** Converts a paint for vector formats. Null for paints that must be exported as pixels. */
 function scenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | null {
   const { type = 'SOLID', opacity = 1, color } = paint
   if (blends(paint.blendMode)) return null
@@ -59,24 +61,24 @@ function scenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | n
   }))
   const place = gradientPlace(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
-  // not all formats have lines with ovals of colours
+  // Some formats can't paint a stroke with an elliptical gradient.
   return isLine && !isRound(place) ? null : { type, stops, ...place }
 }
 
-/** One area or line of a layer, with the paints for it. */
+/** A filled area or a stroke of a layer, with its paints. */
 interface Part {
   shape: Figure
   paints: readonly Paint[]
   source: ScenePath['source']
-  /** It has no width yet, or nothing of it is left. */
+  /** Whether the stroke is invisible without animation, because its width is 0 or it is trimmed away completely. */
   isBare?: boolean
 }
 
 export interface Ink {
   paths: ScenePath[]
-  /** Of each path: the name of its part, the same whatever time the layer shows. */
+  /** For each path, the name of its area or stroke. It is the same at all times of the animation. */
   parts: string[]
-  /** Whether they are all that the layer paints itself. */
+  /** Whether the paths contain everything that the layer itself paints. If not, it needs an image. */
   whole: boolean
 }
 export const noInk = (): Ink => ({ paths: [], parts: [], whole: true })
@@ -87,7 +89,7 @@ export const figure = (path: PathData): Figure => ({ data: pathText(path), evenO
 function add(ink: Ink, layer: Layer, name: string, { shape, paints, source, isBare }: Part): void {
   for (const [index, paint] of paints.entries()) {
     const isSeen = isShown(paint) && !isBare
-    // keyframes may bring it out
+    // An invisible paint is only exported if keyframes can make it visible.
     if (!isSeen && (!source || paint.visible === false)) continue
     const shown = scenePaint(paint, layer, !!shape.stroke)
     if (!shown) {
@@ -99,7 +101,10 @@ function add(ink: Ink, layer: Layer, name: string, { shape, paints, source, isBa
   }
 }
 
-/** Letters of a style of their own keep its paints. */
+/**
+ * Converts a text's characters to filled areas. Characters with their own style keep their own paints, which can't be
+ * animated.
+ */
 const letterParts = (layer: Layer, letters: readonly Letters[]): Part[] =>
   letters.map(({ path, paints }) => ({
     shape: figure(path),
@@ -113,7 +118,10 @@ export function inkOfLetters(layer: Layer, letters: readonly Letters[]): Ink {
   return ink
 }
 
-/** A single whole line can be trimmed by whoever draws it. */
+/**
+ * Returns the layer without its path trim, if export formats can trim its strokes themselves. That works only for
+ * continuous lines without dashes. Otherwise null.
+ */
 export function untrimmed(layer: Layer): Layer | null {
   if (!layer.get('pathTrim')?.value) return null
   const all = variant(layer, { pathTrim: undefined })
@@ -137,7 +145,10 @@ function filledParts(layer: Layer): Part[] {
   return filled ? [{ shape: figure(fill), paints: fills, source: 'fills' }] : []
 }
 
-/** So wide is a line that has no width yet: it is there, and nobody sees it. */
+/**
+ * Width of strokes that have no width without animation. They are exported so that keyframes can widen them, but are
+ * too thin to be seen.
+ */
 export const HAIR = 0.001
 
 function withWidth(layer: Layer): Layer | null {
@@ -170,7 +181,7 @@ function lineParts(layer: Layer): Part[] {
   })
 }
 
-/** All areas and lines of a layer, by names that they keep at all times. */
+/** Returns all filled areas and strokes of a layer by name. The names are the same at all times of the animation. */
 export function partsOf(layer: Layer): Map<string, Part> {
   if (!paintsItself(layer)) return new Map()
   return new Map([

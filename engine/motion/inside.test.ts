@@ -8,7 +8,7 @@ const instance = { type: 'INSTANCE', symbolData: { symbolID: { sessionID: 8, loc
 const [ONE, TWO] = ['1:2', '1:3']
 const dot = (holder: string) => `I${holder};8:2`
 
-/** A badge whose dot goes 50 to the right in a second, twice in a design. */
+/** A design with two instances of a badge, whose dot moves 50 to the right within a second. */
 function scene() {
   const engine = testEngine(
     documentOf(
@@ -39,12 +39,12 @@ test('a layer of one instance has keyframes of its own, in place of its componen
   expect(places()).toEqual([6, 35])
   expect(engine.readNode(dot(ONE))!.opacity).toBe(0.5)
   expect(engine.readNode(dot(TWO))!.opacity ?? 1).toBe(1)
-  // they stand in the timeline, below their instance
+  // The timeline lists these layers below their instance.
   const model = engine.motionTimeline('1:1')!
   const row = model.layers.find(({ node }) => node === dot(ONE))
   expect([row?.tracks.length, row?.depth]).toEqual([2, 1])
   expect(engine.motionFieldStates([dot(ONE)])[dot(ONE)]).toMatchObject({ TRANSLATION_X: { state: 'track' } })
-  // a change by hand is a keyframe there, and one undo takes it back
+  // A change by the user sets a keyframe on the inner layer, and a single undo removes it.
   engine.setProps([dot(ONE)], { opacity: 1 })
   expect(engine.readNode(dot(ONE))!.opacity ?? 1).toBe(1)
   show(0)
@@ -52,14 +52,14 @@ test('a layer of one instance has keyframes of its own, in place of its componen
   engine.undo()
   show(SECOND / 2)
   expect(engine.readNode(dot(ONE))!.opacity).toBe(0.5)
-  // it has no place of its own, but keyframes move it there
+  // Inside an instance the position itself can't be changed, but keyframes can move the layer.
   expect(engine.setProps([dot(ONE)], { transform: at(90, 0) })).toBe(0)
   expect(places()).toEqual([90, 35])
   engine.setMotion({ on: false })
   expect(places()).toEqual([10, 10])
 })
 
-test('detached, its layers move as they did', () => {
+test('layers of a detached instance keep their animation', () => {
   const { engine, key, show } = scene()
   key(dot(ONE), 'TRANSLATION_X', 0, 0)
   key(dot(ONE), 'TRANSLATION_X', SECOND, -8)
@@ -73,7 +73,7 @@ test('detached, its layers move as they did', () => {
   expect(engine.readNode(dot(ONE))!.transform!.m02).toBe(2)
 })
 
-test('a design that is scaled plays the same film, smaller', () => {
+test('a scaled design plays the same animation at the new scale', () => {
   const { engine, key, show, places } = scene()
   const { it } = engine
   const add = (rec: object) => it.steps.run('', (write) => write.create(it.doc.node('1:1')!, rec).key)
@@ -106,12 +106,12 @@ test('a design that is scaled plays the same film, smaller', () => {
     for (const [k, value] of values.entries()) expect(value).toBeCloseTo(before[i]![k]! / 2, 3)
   const clip = () => engine.motionTimeline('1:1')!.layers.find(({ node }) => node === box)!.clips[0]!
   expect(clip().props).toMatchObject({ distance: 100 })
-  // alone in its place it goes as far as what stands around it
+  // A layer that is scaled alone still moves as far as before, like its neighbours.
   scale(box, 2)
   expect(clip().props).toMatchObject({ distance: 100 })
   show(SECOND)
   expect(engine.readNode(box)!.size!.x).toBe(80)
-  // its layers keep to that when they are detached
+  // After detaching, the layers keep their scaled animation.
   engine.setMotion({ on: false })
   engine.setSelection([ONE])
   engine.command('DETACH_INSTANCE', {})
@@ -120,7 +120,7 @@ test('a design that is scaled plays the same film, smaller', () => {
   expect(engine.readNode(made!)!.transform!.m02).toBe(30)
 })
 
-test('what moves in an instance goes on while the instance gets wider', () => {
+test('layers inside an instance keep moving while the instance gets wider', () => {
   const { engine, key, show, places } = scene()
   key(ONE, 'WIDTH', 0, 100)
   key(ONE, 'WIDTH', SECOND, 200)

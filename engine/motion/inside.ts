@@ -16,7 +16,10 @@ import { liveTimeline, shownMain, timelineRoot } from './timeline.ts'
 
 const SIZES = FieldGroup.LAYOUT | FieldGroup.GEOMETRY
 
-/** Instances in a design that plays: each plays what moves in its component, as late as it says. */
+/**
+ * The animated instances in the design whose timeline is shown. Each one plays its component's animation, delayed by
+ * the instance's own offset.
+ */
 export class PosedInstances {
   #instances: readonly DocNode[] = []
   #plans = new Map<string, LayerPlan | null>()
@@ -51,14 +54,15 @@ export class PosedInstances {
     this.doc.touch(node, FieldGroup.COLORS)
   }
 
-  /** Answers whether any looks different. */
+  /** Updates all instances to a time of the design's timeline. Returns whether any of them looks different. */
   show(timeUs: number): boolean {
     let stirred = false
     const seen = new Set<Body>()
     for (const node of this.#instances) {
       const offset = offsetOf(node.rec)
       const own = ownMotion(node, timeUs)
-      // whatever has keyframes of its own in it shares with nobody
+      // Instances with the same phase share their resolved content. An instance with its own keyframes for inner layers
+      // needs its own, so its id is added.
       const phase = own.length ? `+${offset}@${node.key}` : `+${offset}`
       const changed = node.phase !== phase
       node.phase = phase
@@ -73,9 +77,12 @@ export class PosedInstances {
     return stirred
   }
 
-  /** `own`: what an instance further out makes of these layers. Answers whether anything in it looks different. */
+  /**
+   * Updates the layers inside an instance to a time. `own` has the tracks that outer instances define for these layers.
+   * Returns whether anything looks different.
+   */
   #put(body: Body, main: DocNode, elapsedUs: number, own: readonly OwnMotion[], seen: Set<Body>): boolean {
-    // equal ones are one
+    // Equal instances share their layers, which have been updated already.
     if (seen.has(body)) return true
     seen.add(body)
     if (!timelineRoot(main)) return false
@@ -121,13 +128,19 @@ export class PosedInstances {
   }
 }
 
-/** A track of a layer inside an instance, as it is at a time, with the way to the layer. */
+/**
+ * The track of a layer inside an instance, reduced to its value at one time. `way` has the ids that lead from the
+ * instance to the layer.
+ */
 interface OwnMotion {
   way: readonly string[]
   track: TimelineTrack
 }
 
-/** On the instance's own timeline, whenever the component's plays. */
+/**
+ * Returns the tracks that an instance defines for layers inside it, with their values at a time. They follow the
+ * timeline of the design that contains the instance, not the component's.
+ */
 function ownMotion(instance: DocNode, timeUs: number, scale = 1): OwnMotion[] {
   return innerTracks(instance).flatMap(({ way, track }) =>
     livingTracks(instance, [track], scale).flatMap((one) => {
@@ -138,7 +151,10 @@ function ownMotion(instance: DocNode, timeUs: number, scale = 1): OwnMotion[] {
   )
 }
 
-/** By the layers that the ways lead to, or through. A swapped component is searched for what stands in their place. */
+/**
+ * Groups tracks by the layer that the first id of their path leads to. If the instance's component was swapped, these
+ * are the matching layers of the new component.
+ */
 function ownBySub(body: Body, own: readonly OwnMotion[]): Map<Sub, OwnMotion[]> {
   const found = new Map<Sub, OwnMotion[]>()
   for (const { way, track } of own) {

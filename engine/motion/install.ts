@@ -23,7 +23,7 @@ import { motionRaster, motionShapes } from './shapes.ts'
 import { timelineRoot } from './timeline.ts'
 import { endRun, twinsOf } from './twin.ts'
 
-/** Fields of layers that say something about motion. */
+/** Fields of layers whose changes can affect an animation or the timeline panel. */
 const ABOUT: readonly (keyof NodeChange)[] = [
   'name',
   'parentIndex',
@@ -49,7 +49,10 @@ function isAboutMotion(changes: Notes): boolean {
   return found
 }
 
-/** Keys may pass over others in a drag; where one is let go on another, that one goes. */
+/**
+ * Deletes keyframes on which another keyframe was dropped. This happens only at the end of an undo step, since a
+ * dragged keyframe may pass over others.
+ */
 function settleKeys(write: Write, written: Notes) {
   const moved = new Set<DocNode>()
   written.forEach(({ created, removed, before }, node) => {
@@ -73,7 +76,10 @@ function designFor(it: EngineInstance, id: string | null): DocNode | null {
   return (layer as DocNode | null) ?? pose?.design ?? null
 }
 
-/** Read by every panel after every change, and the same until something about motion changes. */
+/**
+ * The timeline panel's data for each design. Panels read it after every change, but it only changes together with
+ * `doc.motion`.
+ */
 const models = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModel> }>()
 
 const motionCalls = {
@@ -115,13 +121,16 @@ const motionCalls = {
   motionShapes,
   motionSamples,
   motionRaster,
-  // the wrapper turns the word into a flag
+  // While images are loading, `renderFrame` returns how many instead of pixels. The engine's wrapper handles that case.
   motionRenderFrame: (it, ...args) => renderFrame(it, ...args) as EnginePixels | null,
   motionRecordFrame: recordFrame,
   motionRunEnded: endRun,
 } satisfies Calls
 
-/** What leaves the engine without a time shows the design itself, and so does what other parts store of it. */
+/**
+ * Calls that see the document without animation: exports and thumbnails without a given time, and everything that is
+ * copied or stored.
+ */
 const AT_REST = [
   'renderThumbnailPixels',
   'renderNodeThumbnailPixels',
@@ -136,7 +145,7 @@ const AT_REST = [
   'pasteKiwi',
 ] as const
 
-/** Puts motion into the kernel's hooks, over what texts, layout and components do there. */
+/** Adds animation to the engine's hooks. The hooks that texts, layout and components installed before still run. */
 export function installMotion(hooks: Hooks) {
   const { changed, moved, writeShown, copied } = hooks
   hooks.changed = (doc, changes, view) => {
@@ -156,7 +165,8 @@ export function installMotion(hooks: Hooks) {
     for (const _ in left) return writeShown(write, layer, left, keepChildren)
     return OK
   }
-  // two layers with one binding would both lose it with either's
+  // Copied layers get new ids for their applied animation styles. With a shared id, removing the style from one layer
+  // would also remove it from the other.
   hooks.copied = (write, copies, otherFile) => {
     copied(write, copies, otherFile)
     for (const layer of copies.keys()) renewBindings(write, layer)

@@ -6,7 +6,10 @@ import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { setMotion } from './keys.ts'
 
-/** Tracks name a paint or an effect by its place in the list: they follow it when it gets another one. */
+/**
+ * Animation tracks refer to a paint or an effect by its index in the layer's list. The functions here update that index
+ * when the list changes.
+ */
 
 export const LISTS = { fillPaints: 'fills', strokePaints: 'strokes', effects: 'effects' } as const
 type List = keyof typeof LISTS
@@ -14,7 +17,7 @@ type List = keyof typeof LISTS
 const tracksIn = (node: DocNode): DocNode[] =>
   node.motion.flatMap((one) => (one.type === 'KEYFRAME_TRACK' ? one : tracksIn(one)))
 
-/** At the end of a step, on all that it wrote. */
+/** Updates the tracks of paints and effects that an undo step has reordered. Deletes the tracks of removed ones. */
 export function followItems(write: Write, written: Notes) {
   const changed: [DocNode, Partial<NodeChange>][] = []
   written.forEach(({ created, removed, before }, node) => {

@@ -13,7 +13,7 @@ import { hostOf, isInside, type Moving, trackNodes, wayFields, wayOf } from './m
 import { tracksOf } from './plan.ts'
 import { type Rec, valueIn } from './values.ts'
 
-/** Writes tracks and their keyframes. */
+/** Writes animation tracks and their keyframes to the document. */
 
 type Fields = Record<string, unknown>
 
@@ -30,7 +30,10 @@ export function trackNode(layer: Moving, field: KeyframeField): DocNode | null {
   return trackNodes(layer).find(isOf) ?? null
 }
 
-/** Stores tracks of one field as they are read: as one. */
+/**
+ * Merges tracks of the same field into one. Two users can each create one at the same time. If both have a keyframe at
+ * the same time, that of the first track is kept.
+ */
 export function joinTracks(write: Write, host: DocNode) {
   const first = new Map<string, DocNode>()
   for (const track of host.motion.filter(({ type }) => type === 'KEYFRAME_TRACK')) {
@@ -52,14 +55,17 @@ export function joinTracks(write: Write, host: DocNode) {
 
 const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
-/** The layer without what a time makes of it. */
+/** Returns the layer's fields without the effect of its animation. */
 export function restingRecord(layer: Moving): Rec {
   if (isInside(layer)) return { ...layer.sub.resting, ...(!layer.posed && layer.laid) }
   const over = atRest(layer)
   return over ? { ...layer.rec, ...over } : layer.rec
 }
 
-/** What the layer has for a field when nothing moves it. */
+/**
+ * Returns a field's value without animation. Fields that move, rotate or scale a layer relative to the design have a
+ * neutral value, 0 or 1.
+ */
 export function restingValue(layer: Moving, field: KeyframeField): KeyframeValue | null {
   const spec = specOf(field)
   const still = spec && NEUTRAL[spec.kind]
@@ -73,7 +79,7 @@ export function restingValue(layer: Moving, field: KeyframeField): KeyframeValue
 export const trackOfField = (layer: Moving, field: KeyframeField): TimelineTrack | undefined =>
   tracksOf(layer).find((track) => fieldKey(track.field) === fieldKey(field))
 
-/** A literal ends a binding. */
+/** Returns the record fields that store an easing. A fixed easing removes the binding to a variable. */
 export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingRef): Fields {
   const others =
     rec.parameterConsumptionMap?.entries?.filter((one) => one.variableField !== 'EASING_DATA') ?? []
@@ -95,8 +101,9 @@ export interface KeyFields {
 }
 
 /**
- * Gives a layer a keyframe at a time, and a track when it lacks one; one that is there already is written anew. Without
- * a value nothing moves. Null where the layer has nothing of the kind.
+ * Sets a keyframe on a layer at a time, and creates the field's track if it is missing. An existing keyframe at that
+ * time is changed. Without a value, the keyframe gets the field's current one, so nothing moves. Returns null if the
+ * layer has no such field.
  */
 export function putKey(
   write: Write,

@@ -47,7 +47,7 @@ const { it } = testEngine(
 )
 const modelOf = (id: string) => timelineModel(it.doc.node(id)!)
 
-test('a design lists what moves in it, as the layer list does', () => {
+test('the timeline lists the animated layers in the order of the layers panel', () => {
   const model = modelOf('1:5')!
   expect(model).toMatchObject({ root: '1:1', rootName: 'Card', durationUs: 5_000_000, playback: 'LOOP' })
   expect(model.layers.map(({ node, depth }) => [node, depth])).toEqual([
@@ -67,7 +67,7 @@ test('a design lists what moves in it, as the layer list does', () => {
   expect(modelOf('0:1')).toBeNull()
 })
 
-test('two tracks of one field, as two people make them at once, are one with the keys of both', () => {
+test('two tracks of one field, created by two users at the same time, are merged', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME' }),
@@ -80,7 +80,8 @@ test('two tracks of one field, as two people make them at once, are one with the
     timelineModel(engine.it.doc.node('1:2')!)!.layers[0]!.tracks.map(({ keyframes }) =>
       keyframes.map(({ timeUs, value }) => [timeUs, value.value]),
     )
-  // times fall with the values' places, and at one time the first track's counts
+  // The merged keyframes are sorted by time. Where both tracks have a keyframe at the same time, the first track's is
+  // kept.
   const joined = [
     [1000, 0.5],
     [2000, 1],
@@ -94,7 +95,7 @@ test('two tracks of one field, as two people make them at once, are one with the
   expect([stored(), keys()]).toEqual([1, [[...joined, [5000, 0.2]]]])
 })
 
-test('a component shown by itself has its component’s timeline until it gets its own', () => {
+test('a top-level instance uses its component’s timeline until it gets its own', () => {
   const data = { ...DURATION.entries[0]!.data, keyframeSnappingFps: { numerator: 25, denominator: 1 } }
   const engine = testEngine(
     documentOf(

@@ -11,7 +11,10 @@ import type { DocNode } from '../doc/node.ts'
 import { innerTracks, trackNodes } from './moving.ts'
 import { liveTimeline, shownMain, soundSource, timelineRoot } from './timeline.ts'
 
-/** The motion of the design that a layer lies in; null for pages, sections and what lies nowhere. */
+/**
+ * Returns the timeline of the design that contains the layer: its duration, animated layers and sounds. Null for pages,
+ * sections and layers outside any page.
+ */
 export function timelineModel(layer: DocNode): TimelineModel | null {
   const root = timelineRoot(layer)
   if (!root) return null
@@ -24,7 +27,7 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
     layers.push(...layersInside(node, depth + 1))
     for (const child of inListOrder(node)) add(child, depth + 1)
   }
-  // a component shown by itself moves as one
+  // A top-level instance can be moved on the timeline as a whole, so it gets a row of its own.
   const whole = timelineLayer(root, 0)
   if (whole?.instance) layers.push(whole)
   layers.push(...layersInside(root, whole?.instance ? 1 : 0))
@@ -41,11 +44,14 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
   }
 }
 
-/** As the layer list has them: rows and columns as they are read, all others from the front. */
+/**
+ * Returns the children in the order of the layers panel: in reading order for auto layout, otherwise from front to
+ * back.
+ */
 const inListOrder = ({ rec, nodes }: DocNode): readonly DocNode[] =>
   isFlow(rec.stackMode) ? nodes : [...nodes].reverse()
 
-/** Null for layers where nothing happens. */
+/** Returns the timeline's row for a layer, null if the layer isn't animated. */
 function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
   const { rec } = node
   const of = (type: string) => node.motion.filter((one) => one.type === type)
@@ -68,7 +74,10 @@ function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
 
 export const hasInnerTracks = (node: DocNode): boolean => innerTracks(node).length > 0
 
-/** Layers of an instance that have keyframes of their own there; those that it no longer shows are left out. */
+/**
+ * Returns the timeline's rows for layers inside an instance that have their own keyframes. Layers that the instance no
+ * longer contains are left out.
+ */
 export function layersInside(instance: DocNode, depth: number): TimelineLayer[] {
   const layers = new Map<string, TimelineLayer>()
   for (const { way, track } of innerTracks(instance)) {
@@ -94,7 +103,9 @@ export function layersInside(instance: DocNode, depth: number): TimelineLayer[] 
   return [...layers.values()]
 }
 
-/** When an instance plays its component's motion; null where that has none. */
+/**
+ * Returns when an instance starts to play its component's animation, and for how long. Null if the component has none.
+ */
 function instanceTime(node: DocNode): TimelineLayer['instance'] | null {
   const main = shownMain(node)
   if (!main || !timelineRoot(main) || !isAnimated(main, new Set())) return null
@@ -104,7 +115,7 @@ function instanceTime(node: DocNode): TimelineLayer['instance'] | null {
   }
 }
 
-/** Whether anything in a component moves, also in the instances that it holds. */
+/** Whether any layer of a component is animated, including layers of nested instances. */
 export function isAnimated(main: DocNode, seen: Set<DocNode>): boolean {
   if (seen.has(main)) return false
   seen.add(main)

@@ -3,18 +3,21 @@ import { InnerLayer } from '../components/inner.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 
-/** A layer that can move. The tracks of one inside an instance hang on the outermost instance and name their way in. */
+/**
+ * A layer that can be animated. If it is inside an instance, its tracks are stored on the outermost instance, together
+ * with the ids that lead from there to the layer.
+ */
 export type Moving = DocNode | InnerLayer
 
 export const isInside = (layer: Layer): layer is InnerLayer => layer instanceof InnerLayer
-/** The stored layer that its tracks hang on. */
+/** Returns the stored layer that has the tracks as children. */
 export const hostOf = (layer: Moving): DocNode => (isInside(layer) ? layer.top : layer)
 
 export const wayOf = ({ guidPath }: Readonly<NodeChange>): string[] => guidPath?.guids?.map(guidKey) ?? []
 export const wayFields = (layer: Moving): Partial<NodeChange> =>
   isInside(layer) ? { guidPath: { guids: layer.path.map(parseGuid) } } : {}
 
-/** A layer's own tracks, as they are stored. */
+/** Returns the stored nodes of a layer's own tracks. */
 export function trackNodes(layer: Moving): DocNode[] {
   const way = isInside(layer) ? layer.path.join() : ''
   return hostOf(layer).motion.filter(
@@ -22,7 +25,7 @@ export function trackNodes(layer: Moving): DocNode[] {
   )
 }
 
-/** Tracks of what an instance shows, by the way to their layers. */
+/** Returns the tracks for layers inside an instance. `way` has the ids that lead from the instance to the layer. */
 export const innerTracks = ({ motion }: DocNode): { way: string[]; track: DocNode }[] =>
   motion.flatMap((track) =>
     track.type === 'KEYFRAME_TRACK' && track.rec.guidPath ? [{ way: wayOf(track.rec), track }] : [],

@@ -12,32 +12,35 @@ import type { Vector } from '../layer.ts'
 import { scopeAt } from '../variables/scope.ts'
 import { hostOf, type Moving, trackNodes } from './moving.ts'
 
-/** What moves of one layer, ready to be asked for a time. */
+/** All animations of one layer, prepared so that they can be evaluated at any time. */
 export interface LayerPlan extends LayerMotion {
-  /** The point that it turns and grows around, in shares of its size. */
+  /** The point around which the layer rotates and scales, as a share of its size: 0.5 is the middle. */
   anchor: Vector
-  /** Its letters, words or lines begin one after the other. */
+  /** How the layer's characters, words or lines are animated one after the other. Null if the text moves as a whole. */
   stagger: TextElementDelayBehaviour | null
-  /** The same for what single clips do. */
+  /** Preset animations that have their own settings for animating characters, words or lines one after the other. */
   staggered: readonly StaggeredClip[]
 }
-/** A clip that plays for each letter, word or line by itself. */
+/** A preset animation that plays separately for each character, word or line of a text. */
 export interface StaggeredClip {
   behaviour: TextElementDelayBehaviour
-  /** How much of the clip's length lies between one element's start and the next, when all play for the whole of it. */
+  /** Delay between the starts of two successive elements, as a share of the time that one element takes. */
   delay: number
   fields: readonly { field: KeyframeField; clip: FieldClip }[]
 }
 
-/** A track's keyframes; `scale`: as an instance plays them that is scaled as a whole. */
+/** Returns a track's keyframes. `scale` is the factor by which the instance that plays them was scaled as a whole. */
 const keyframesOf = ({ rec, motion }: DocNode, scale: number) =>
   motion.map((key) => (scale === 1 ? key.rec : { ...key.rec, ...scaledMotion(key.rec, rec, scale) }))
 const of = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
 
-/** A layer's own tracks, with the easings that variables give them now. */
+/** Returns a layer's own tracks. Easings that are bound to variables have the variables' current values. */
 export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(layer), trackNodes(layer))
 
-/** `node`: where variables have their values. */
+/**
+ * Reads tracks from their stored nodes, and merges those of the same field. Variables have the values that apply at
+ * `node`.
+ */
 export const livingTracks = (node: DocNode, tracks: readonly DocNode[], scale = 1): TimelineTrack[] =>
   joinedTracks(tracks.flatMap((record) => trackOf(record.rec, keyframesOf(record, scale)) ?? [])).map(
     (track) => ({
@@ -56,7 +59,7 @@ function easingOf(node: DocNode, variable: string | undefined) {
   return isEasing(value) ? value : null
 }
 
-/** An animation of a layer, with the times and the easing that variables give it now. */
+/** Reads a preset animation of a layer. Its delay, duration and easing have the current values of their variables. */
 function clipFrom(node: DocNode, record: DocNode): AnimationClip {
   const clip = clipOf(record.rec, node.rec.styleIdsForAnimation)
   const { variables } = clip
@@ -78,7 +81,10 @@ export function anchorOf({ rec }: DocNode): Vector {
   return { x: (x?.value ?? 50) / 100, y: (y?.value ?? 50) / 100 }
 }
 
-/** Null for a layer that nothing moves. `scale`: of the instance that shows it. */
+/**
+ * Collects a layer's animations, null if there are none. `scale` is the factor by which the instance that shows the
+ * layer was scaled as a whole.
+ */
 export function planOf(node: DocNode, scale = 1): LayerPlan | null {
   if (!node.motion.length) return null
   const tracks = livingTracks(node, trackNodes(node), scale)

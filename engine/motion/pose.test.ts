@@ -78,7 +78,7 @@ test.each<[what: string, fields: object, around?: object]>([
   expect(widths).toEqual([20, 40, 60, 80, 100])
 })
 
-test('what is changed by hand becomes a keyframe where there are some, else it is the design that changes', () => {
+test('a user’s change becomes a keyframe if the field has some, otherwise it changes the design', () => {
   const { engine, show, key, look, stored } = scene()
   key('TRANSLATION_XY', 0, { x: 0, y: 0 })
   key('TRANSLATION_XY', SECOND, { x: 100, y: 0 })
@@ -142,7 +142,7 @@ test.each([
   shows(half)
 })
 
-test('a layer that is scaled to nothing leaves every press to the others', () => {
+test('a layer that is scaled to zero can’t be clicked', () => {
   const { engine, show, key } = scene()
   key('SCALE_XY', 0, { x: 0, y: 0 })
   show(0)
@@ -182,7 +182,7 @@ test('a layer moves in a frame that is scaled to nothing', () => {
   expect(engine.it.doc.node('1:3')!.rec.transform).toEqual(at(30, 10))
 })
 
-test('commands go by the design itself, whatever time shows', () => {
+test('commands see the design without animation, whatever time is shown', () => {
   const { engine, show, key, look, stored } = scene()
   key('TRANSLATION_XY', 0, { x: 0, y: 0 })
   key('TRANSLATION_XY', SECOND, { x: 100, y: 0 })
@@ -234,7 +234,7 @@ test('an entrance hides the layer until it begins, and moving the clip writes on
   expect(change!.refs).toContain(created[0])
 })
 
-test('a gap that moves spreads the row, and instances play their component as late as they say', () => {
+test('an animated gap spreads the row, and instances play their component’s animation after their own delay', () => {
   const engine = testEngine(
     frame(
       layer('2:1', '0:1', '"', { type: 'SYMBOL', size: { x: 50, y: 50 } }),
@@ -285,7 +285,7 @@ test('keyframes stay with their paint when paints change places, also while a ti
   engine.setProps(['1:2'], { fillPaints: look().fillPaints!.toReversed() })
   expect([colors(), tracks()]).toEqual([['001', '010'], [1]])
   expect(stored().fillPaints!.map(({ color }) => color)).toMatchObject([blue.color, red.color])
-  // a new one on top, then the other one goes
+  // A new paint is added on top, then the animated one is removed.
   engine.setProps(['1:2'], { fillPaints: [solid(1, 1, 1), ...look().fillPaints!] })
   expect([colors(), tracks()]).toEqual([['111', '001', '010'], [2]])
   engine.setProps(['1:2'], { fillPaints: look().fillPaints!.slice(0, 2) })
@@ -341,7 +341,7 @@ test('a group pulled larger at a time gets a keyframe of its scale, or else grow
   }
   show(SECOND)
   pull()
-  // nothing of the time went into the design, and the child is twice as wide
+  // The animated scale wasn't written to the design, and the child is twice as wide.
   expect(places()).toEqual([50, 0])
   expect(engine.it.doc.node('1:3')!.rec.size!.x).toBe(200)
   engine.undo()

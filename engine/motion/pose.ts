@@ -17,18 +17,21 @@ import type { Rec } from './values.ts'
 
 export interface MotionView {
   on: boolean
-  /** A design; null: the selection's, and without one the last shown. */
+  /**
+   * Id of the design to show. If null, it is the design that contains the selection or, without a selection, the last
+   * one shown.
+   */
   root: string | null
   timeUs: number
   autoKeyframe: boolean
 }
 
-/** Writes that go by the document itself, from their beginning to their end. */
+/** Kinds of writes that see the document without animation for as long as they run. */
 const PLAIN = new Set(['actor', 'system', 'play'])
 
 /**
- * Shows one design at a time of its timeline. Nothing of that is in records: values lie over the layers, and are taken
- * off for everybody who writes by what the document says.
+ * Shows one design at a time of its timeline. The animated values are never written to the stored records: they are
+ * kept separately for each layer, and are removed while code runs that needs the document without animation.
  */
 export class Pose implements Posing {
   view: MotionView = { on: false, root: null, timeUs: 0, autoKeyframe: false }
@@ -38,7 +41,7 @@ export class Pose implements Posing {
   readonly #instances: PosedInstances
   #version = -1
   #stale = false
-  /** Layers came to another time, and instances didn't yet. */
+  /** Whether layers have been updated to another time, but instances haven't yet. */
   #stirred = false
   #resting = 0
   #restsFor: Write | null = null
@@ -48,14 +51,14 @@ export class Pose implements Posing {
     this.#instances = new PosedInstances(it.doc)
   }
 
-  /** Layers that something moves. */
+  /** Number of animated layers in the design that is shown. */
   get layers(): number {
     return this.design ? this.#plans.size : 0
   }
   get shows(): boolean {
     return this.design !== null
   }
-  /** The playhead, where layers show it. */
+  /** The time that layers currently show, in microseconds. 0 while no animation is shown. */
   get timeUs(): number {
     return this.design ? shownTime(this.view.timeUs, liveTimeline(this.design)) : 0
   }
@@ -72,7 +75,7 @@ export class Pose implements Posing {
     this.it.redraw()
   }
 
-  /** Runs with all layers as the document has them. */
+  /** Runs `fn` with all layers as they are in the document, without animation. */
   atRest<T>(fn: () => T): T {
     this.#resting++
     try {
@@ -123,11 +126,14 @@ export class Pose implements Posing {
     const design = top ? timelineRoot(top as DocNode) : null
     if (design) this.#last = design
     if (this.#last?.page && this.#last.page === shownPage) return this.#last
-    // whoever opens the timeline of a page with one design means that
+    // Without a selection, the timeline shows the page's first design.
     return (this.#last = shownPage?.nodes.find((node) => timelineRoot(node) === node) ?? null)
   }
 
-  /** Brings the layers to the playhead, or off it; `changed`: they may rest otherwise than before. */
+  /**
+   * Updates layers to the playhead's time, or removes the animation from them. `changed`: whether the document has
+   * changed, so that values without animation may be different.
+   */
   follow(changed: boolean) {
     const design = this.#wanted
     const { doc } = this.it

@@ -30,7 +30,7 @@ function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
     ...clips.map((one) => ({ ...one, stagger: null })),
     ...staggered.flatMap(({ fields, behaviour, delay }) =>
       fields.map((one) => {
-        // the series fills the clip exactly
+        // The delay is shortened so that the last element ends exactly with the clip.
         const apart = (delays: number) => (delay * one.clip.durationUs) / 1000 / (1 + delay * delays)
         return { ...one, stagger: staggerOf(node, behaviour, apart) }
       }),

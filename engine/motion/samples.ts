@@ -14,7 +14,7 @@ import { sideWeights } from '../look/stroke.ts'
 import { gradientPlace, HAIR, type Ink, inkOf, partsOf, rgba, untrimmed } from './ink.ts'
 import { clipOf, elementName, intoBox, restingTwin, seenEffects } from './shapes.ts'
 
-/** What the shapes of a design do at some times. */
+/** Samples the animated layers of a design at given times, for exports. */
 
 const colorsOf = (paints: readonly Paint[], layer: Layer) =>
   paints.map((paint) =>
@@ -28,7 +28,8 @@ function trimOf(layer: Layer): MotionSample['trim'] {
   if (!value) return null
   const [start, end] = [value.x, value.y].map((share) => Math.min(1, Math.max(0, share))) as [number, number]
   if (start <= end) return [start, end]
-  // an open line has no way on through its start
+  // On an open line, a trim can't continue from the end to the start as it does on a closed one. So the two ends are
+  // swapped.
   return inkOf(layer).paths.some(({ data, stroke }) => stroke && data.endsWith('Z'))
     ? [start, end + 1]
     : [end, start]
@@ -43,21 +44,24 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
     h: size.y,
     fills: colorsOf(layer.get('fillPaints'), layer),
     strokes: colorsOf(layer.get('strokePaints'), layer),
-    // sides that have weights of their own keep those
+    // Strokes with a separate width for each side can't be animated here.
     sw:
       layer.get('strokePaints').length && !sideWeights(layer) ? Math.max(HAIR, layer.get('strokeWeight')) : 0,
     trim: trimOf(layer),
   }
 }
 
-/** Fields that move no path, unless a trim cuts it. */
+/**
+ * Fields that can be animated without changing a layer's paths. `pathTrim` is an exception if the trim can't be left to
+ * the export format.
+ */
 const PAINTED = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
 
 const same = (a: Six, b: Six) => a.every((value, i) => value === b[i])
 const differs = (a: MotionSample, b: MotionSample) =>
   a !== b && (!same(a.t, b.t) || JSON.stringify(a) !== JSON.stringify(b))
 
-/** One layer through the times. */
+/** Collects the samples of one layer, in the order of their times. */
 class Followed {
   readonly samples: MotionSample[] = []
   readonly parts = new Map<number, MotionSample[]>()
@@ -83,7 +87,7 @@ class Followed {
 
   take() {
     const { layer, rest, isRoot } = this
-    // most layers rest most of the time
+    // Most layers don't change from one sample to the next, so the last sample is reused.
     if (layer.rev !== this.#rev) {
       this.#rev = layer.rev
       this.#last = {
@@ -144,7 +148,7 @@ class Followed {
   }
 }
 
-/** Only layers that differ from how they rest at some of the times. */
+/** Returns samples of all layers that differ from the design without animation at any of the times. */
 export function motionSamples(
   live: EngineInstance,
   root: string,

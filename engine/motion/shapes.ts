@@ -33,7 +33,10 @@ import { type LayerPlan, planOf } from './plan.ts'
 import { turnsOf } from './turns.ts'
 import { twinFor } from './twin.ts'
 
-/** A design's layers as paths, and as pictures where no path says what they show. */
+/**
+ * Describes a design's layers as vector shapes, for the export of animations. What can't be described by paths is drawn
+ * as an image.
+ */
 
 export function restingTwin(live: EngineInstance, root: string, run: number | undefined) {
   const twin = twinFor(live, root, run ?? null)
@@ -49,12 +52,12 @@ export const seenEffects = (layer: Layer): readonly Effect[] =>
     .filter(({ visible }) => visible !== false)
     .map((effect) => (effect.color ? { ...effect, color: rgba(effect.color, layer) } : effect))
 
-/** What of a layer is drawn as a picture, and its box. */
+/** Returns the part of a layer that is drawn as an image, and the image's box. */
 function rasterOf(layer: Layer, part: RasterPart): { part: Layer; box: Box } {
-  // where it lies and how much of it shows is told beside it
+  // Exports apply position, opacity and blend mode to the image, so it is drawn without them.
   const plain = { opacity: 1, blendMode: 'PASS_THROUGH', mask: false } as const
   if (part === 'all') return { part: variant(layer, plain), box: drawnBounds(layer) }
-  // a frame's lines lie over what is in it
+  // A frame's stroke is painted over its children, so it isn't part of this image.
   if (part === 'own')
     return { part: variant(layer, { ...plain, strokePaints: [] }, []), box: hooks.drawnBox(layer) }
   const ink = variant(layer, { ...plain, effects: [] }, [])
@@ -90,10 +93,10 @@ function shadowOf(effect: Effect, layer: Layer): SceneShadow {
   }
 }
 
-/** Copies made of what lies in a layer have no shapes of their own. */
+/** Whether a layer repeats its children. The copies can't be exported as shapes. */
 const isRepeated = (layer: Layer) => layer.get('type') === 'TRANSFORM'
 
-/** What cuts off the layers in it, as SVG writes it. */
+/** Returns the outline at which a layer cuts off its children, as SVG path data. Null if it doesn't. */
 export const clipOf = (layer: Layer): string | null =>
   layer.children.length && paintsChildren(layer) && clipsChildren(layer)
     ? pathText(outline(layer).fill)
@@ -108,10 +111,13 @@ const STILL = {
 } satisfies Partial<MotionShape>
 export const elementName = (layer: Layer, i: number) => `${layer.id}/${i}`
 
-/** From a text's space into that of a box that cuts a part of it off. */
+/** Converts a matrix from a text's coordinates to those of the box that clips one of its words or characters. */
 export const intoBox = ({ x, y }: Box, matrix: Matrix) => multiply({ ...IDENTITY, m02: -x, m12: -y }, matrix)
 
-/** Each letter, word or line that moves by itself, within its own box where it ends at that. */
+/**
+ * Returns shapes for the characters, words or lines of a text that move separately. If they are clipped to their own
+ * boxes, each one is placed inside a shape that clips.
+ */
 function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
   const all = elementParts(layer, plan)
   const elements = all?.map(({ element }) => element) ?? []
@@ -195,7 +201,7 @@ export function motionShapes(live: EngineInstance, root: string, run?: number): 
   return shapes
 }
 
-/** The picture that a shape lacks. */
+/** Draws a layer, or a part of it, that can't be exported as a vector shape. */
 export function motionRaster(
   live: EngineInstance,
   root: string,

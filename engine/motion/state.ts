@@ -10,7 +10,7 @@ import { elementsAt, wholeOf } from './elements.ts'
 import type { LayerPlan } from './plan.ts'
 import { fieldsWith, type Rec, valueIn } from './values.ts'
 
-/** What a time makes of one layer, and how that differs from the time before. */
+/** The animated values of one layer at the time that is currently shown. */
 export class PosedLayer implements Posed {
   fields: Partial<Fields> | null = null
   moves: Moves | null = null
@@ -31,8 +31,8 @@ export class PosedLayer implements Posed {
   }
 
   /**
-   * Goes to another time; `rec` is the layer at rest. `own` tracks count in place of the plan's of their fields. Answers
-   * the old values of what it shows otherwise now.
+   * Updates the values to another time. `rec` has the layer's fields without animation. `own` has tracks that replace
+   * the layer's tracks for the same fields. Returns the previous values of all visible fields that have changed.
    */
   show(
     layer: Layer,
@@ -47,7 +47,8 @@ export class PosedLayer implements Posed {
     let isMoved = false
     for (const name in moves) isMoved ||= moves[name as keyof Moves] !== UNMOVED[name as keyof Moves]
     const next: Record<string, unknown> = {}
-    // a copy of the record is only needed where several fields of it move
+    // Each value may depend on fields that were set before it. The first one can use the record itself, which saves
+    // copying it.
     let base: Rec | null = rec
     for (const { field, value } of values.values()) {
       if (isMove(field)) continue
@@ -71,7 +72,8 @@ export class PosedLayer implements Posed {
     this.fields = Object.keys(next).length ? (next as Partial<Fields>) : null
     this.moves = isMoved ? moves : null
     this.elements = elements
-    // letters are painted with the fills
+    // Separately moving characters are painted together with the fills, so their movement is reported as a change of
+    // the fills.
     return { fields: changed ?? (stirred ? { fillPaints: rec.fillPaints } : null), moved }
   }
 }
@@ -84,7 +86,10 @@ function withOwn(whole: LayerMotion, own: readonly TimelineTrack[]): LayerMotion
 
 const isMove = (field: KeyframeField) => (specOf(field)?.kind ?? 'absolute') !== 'absolute'
 
-/** Null when both show the same. */
+/**
+ * Returns the previous values of all fields that differ between two states, null if none do. Fields missing in a state
+ * have their value from `rec`.
+ */
 export function changedFields(before: object, after: object, rec: Rec): Partial<NodeChange> | null {
   const changed: Record<string, unknown> = {}
   const [old, now, own] = [before, after, rec] as Record<string, unknown>[]

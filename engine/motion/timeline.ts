@@ -7,7 +7,7 @@ import { mainOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scopeAt } from '../variables/scope.ts'
 
-/** The design whose timeline a layer plays on, itself included. */
+/** Returns the design whose timeline animates the layer. That can be the layer itself. */
 export function timelineRoot({ doc, key }: DocNode): DocNode | null {
   const read = (id: string) => {
     const node = doc.node(id)
@@ -23,8 +23,8 @@ export function shownMain({ doc, rec }: DocNode): DocNode | null {
 }
 
 /**
- * Whose timeline a design or a component plays, until it gets one of its own: a component shown by itself plays as it was
- * made, and variants as they did before they came into their set.
+ * Returns the layer whose timeline a design or a component plays. A top-level instance plays its component's timeline
+ * until it gets its own. A component set plays that of the first variant that has one.
  */
 export function timelineSource(layer: DocNode): DocNode {
   const design = timelineRoot(layer) ?? layer
@@ -36,11 +36,14 @@ export function timelineSource(layer: DocNode): DocNode {
 }
 const hasTimeline = ({ rec }: DocNode) => rec.timelineDefinitions !== undefined
 
-/** Whose sounds it plays with that. */
+/** Returns the layer whose sounds a design plays: the design itself, or else the layer whose timeline it uses. */
 export const soundSource = (design: DocNode): DocNode =>
   design.rec.audioFills ? design : timelineSource(design)
 
-/** A design's or a component's timeline as it plays now: its length may follow a variable. */
+/**
+ * Returns the timeline that a design or a component plays. The duration may come from a variable, and then has the
+ * variable's current value.
+ */
 export function liveTimeline(layer: DocNode): Timeline {
   const source = timelineSource(layer)
   const timeline = timelineOf(source.rec)

@@ -4,11 +4,14 @@ import type { LayerMotion } from '../../src/shared/motion/layer-at.ts'
 import type { MotionShape } from '../../src/shared/motion/scene.ts'
 import type { Key } from '../../src/shared/motion/tracks.ts'
 
-/** When a clip's keyframe comes, on the timeline. */
+/**
+ * Returns the time of a preset animation's keyframe on the design's timeline. The preset is stretched to the duration
+ * of its clip.
+ */
 export const clipKeyUs = ({ startUs, durationUs, builtUs }: FieldClip, key: Key): number =>
   startUs + Math.round((key.timeUs * durationUs) / Math.max(1, builtUs))
 
-/** When what moves a layer begins and ends, and the ways it takes. */
+/** Returns all keyframe times of a layer's animations, in microseconds, and the Bézier curves of their easings. */
 export function turnsOf(
   motions: readonly { motion: LayerMotion; delayUs: number }[],
 ): Pick<MotionShape, 'turns' | 'curves'> {

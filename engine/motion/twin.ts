@@ -6,15 +6,18 @@ import { Pose } from './pose.ts'
 import { timelineRoot } from './timeline.ts'
 
 /**
- * A second engine with the same records, which shows a design at any time while people work on the first. Code and
- * pixels are the canvas's own, and the canvas neither moves nor waits.
+ * A second engine with a copy of the page. Exports use it to draw a design at any time of its timeline, while the user
+ * continues to edit in the first engine without being disturbed.
  */
 interface Twin {
   it: EngineInstance
   page: string
-  /** What the document was when it was made. */
+  /** The document's edit counter when the copy was made. An outdated copy is replaced. */
   edits: number
-  /** The export that it belongs to: all of its frames show the document as it was at the first, however long it takes. */
+  /**
+   * The export that uses this copy. All frames of an export show the document as it was at the start, however long the
+   * export takes.
+   */
   run: number | null
   timer: ReturnType<typeof setTimeout>
 }
@@ -24,7 +27,10 @@ const twins = new WeakMap<EngineInstance, Twin[]>()
 
 export const twinsOf = (live: EngineInstance): number => twins.get(live)?.length ?? 0
 
-/** The twin's own node of a design; null where there is none of that id. */
+/**
+ * Returns the second engine with its own node of the design, and creates the engine if needed. Null if there is no
+ * design with this id.
+ */
 export function twinFor(
   live: EngineInstance,
   root: string,
@@ -59,7 +65,7 @@ export function twinFor(
   const own = twin
   if (run === null) {
     twin.timer = setTimeout(() => drop(live, (one) => one === own), UNUSED_MS)
-    // nobody waits for it in tests and scripts
+    // The timer must not keep tests and scripts in Node.js from ending.
     ;(twin.timer as { unref?(): void }).unref?.()
   }
   const design = it.doc.node(root)
@@ -73,7 +79,7 @@ export const endRun = (live: EngineInstance, run: number) => drop(live, (one) =>
 function drop(live: EngineInstance, goes: (twin: Twin) => boolean) {
   const all = twins.get(live)
   if (!all) return
-  // whoever looks for one has the list at hand
+  // Removes the entries from the array itself, since callers already hold a reference to it.
   for (const twin of all.filter(goes)) {
     all.splice(all.indexOf(twin), 1)
     clearTimeout(twin.timer)
@@ -81,7 +87,7 @@ function drop(live: EngineInstance, goes: (twin: Twin) => boolean) {
   }
 }
 
-/** What the twin lacks is asked for by the engine whose pages bring it. */
+/** Passes on the second engine's requests for images and fonts to the first engine, whose page can load them. */
 export function passRequests(live: EngineInstance, it: EngineInstance) {
   for (const event of it.takeEvents())
     if (event.type === 'REQUEST_IMAGE' || event.type === 'REQUEST_FONT') live.raise(event)

@@ -19,7 +19,7 @@ import { FIELDS_OF, resolvedFields } from '../../src/shared/variables/fields.ts'
 import type { NodeChange } from '../layer.ts'
 import { placedFields } from '../variables/placed.ts'
 
-/** A layer's fields as values of keyframes, and back. */
+/** Converts a layer's fields to values of keyframes, and back. */
 
 export type Rec = Readonly<Partial<NodeChange>>
 type Fields = Readonly<Record<string, number>>
@@ -27,7 +27,10 @@ type Fields = Readonly<Record<string, number>>
 const DEGREES = 180 / Math.PI
 const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
 
-/** What a layer with these fields has for a field; null for paints and effects that it lacks, and for moves. */
+/**
+ * Returns a field's value in a layer with the fields `rec`. Null for paints and effects that the layer doesn't have,
+ * and for movement, rotation and scale.
+ */
 export function valueIn(rec: Rec, field: KeyframeField): KeyframeValue | null {
   if (field.type === 'PROPERTY') {
     const value = NUMBERS[field.name]?.(rec)
@@ -46,7 +49,9 @@ const radius = (corner: (typeof CORNER_FIELDS)[number]) => (rec: Rec) => cornerO
 const border = (side: (typeof BORDER_FIELDS)[number]) => (rec: Rec) => borderOf(rec, side)
 const plain = (name: keyof NodeChange) => (rec: Rec) => (effective(rec, name) as number | undefined) ?? 0
 
-/** In the units of keyframes. */
+/**
+ * Functions that read an animatable property from a layer's fields, in the units of keyframes: angles are in degrees.
+ */
 const NUMBERS: Readonly<Record<string, (rec: Rec) => number>> = {
   OPACITY: plain('opacity'),
   CORNER_RADIUS: plain('cornerRadius'),
@@ -78,7 +83,7 @@ const NUMBERS: Readonly<Record<string, (rec: Rec) => number>> = {
   POLYGON_COUNT: plain('count'),
 }
 
-/** Those of an effect's members that hold two numbers, with what they are worth when absent. */
+/** Properties of effects that consist of two numbers, with their default values. */
 const POINTS: Readonly<Record<string, readonly [member: string, x: number, y: number]>> = {
   OFFSET: ['offset', 0, 0],
   START_OFFSET: ['startOffset', 0.5, 0],
@@ -112,7 +117,10 @@ function withEffectValue(effect: Effect, field: string, { value }: KeyframeValue
   return { ...effect, [member]: { ...absent, ...old, [axis]: value } }
 }
 
-/** The fields that give a layer with `rec` this value; null for moves, which go into its place. */
+/**
+ * Returns the fields to change so that a layer with the fields `rec` has this value. Null for movement, rotation and
+ * scale, which change the layer's transform.
+ */
 export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue): Partial<NodeChange> | null {
   if (field.type === 'PROPERTY') {
     const spec = specOf(field)
@@ -137,7 +145,9 @@ export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue)
   return { [name]: put(rec[name], change) }
 }
 
-/** One side alone gets another weight: the others keep theirs. */
+/**
+ * Returns the fields that set the stroke weight of one side. If all sides shared one weight, the other sides keep it.
+ */
 function withOwnBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<NodeChange> {
   if (rec.borderStrokeWeightsIndependent) return side ?? {}
   const weight = effective(rec, 'strokeWeight')
@@ -149,12 +159,12 @@ function withOwnBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<Nod
 }
 
 const CORNERS = /_CORNER_RADIUS$/
-/** The fields of keyframes that a change of these record fields can be about. */
+/** Returns the keyframe fields that may be affected when the record fields in `changed` are written. */
 export function animatableIn(changed: Rec, rec: Rec): KeyframeField[] {
   const found: KeyframeField[] = []
   for (const [name, { document, kind }] of Object.entries(KEYFRAME_FIELDS)) {
     if (kind !== 'absolute' || !FIELDS_OF[document]?.some((field) => field in changed)) continue
-    // four equal corners are one radius
+    // Four equal corners are animated as one radius.
     if (
       CORNERS.test(name) &&
       !(changed.rectangleCornerRadiiIndependent ?? rec.rectangleCornerRadiiIndependent)

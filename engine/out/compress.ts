@@ -2,7 +2,10 @@ import { zlibSync } from 'fflate'
 import type { CompressedPicture, LoosePicture } from '../engine.ts'
 import { kit } from '../look/kit.ts'
 
-/** A picture as PDF files have it. Its pixels are changed. */
+/**
+ * Compresses an image for a PDF: its colours as a JPEG, its transparency separately. Overwrites the alpha values in
+ * `pixels`.
+ */
 export function compressPicture({
   pixels,
   width,

@@ -38,7 +38,7 @@ it('lays out what is exported of a large document that was only just opened', ()
   const many = Array.from({ length: 4000 }, (_, i) =>
     layer(`2:${i}`, '0:1', `a${String(i).padStart(4, '0')}`),
   )
-  // with the box of a time when it had other layers
+  // The stored size is outdated: it is from a time when the frame had other children.
   const list = {
     type: 'FRAME',
     stackMode: 'VERTICAL',
@@ -157,7 +157,7 @@ it('leaves out the shadow that a layer casts, not those of layers in it', () => 
   expect(corner({ type: 'FRAME', children: [round] }, { shadowless: true })).toBe(255)
 })
 
-it('says which pictures it lacks, and refuses what it would take for a scale', () => {
+it('reports missing images, and refuses a constraint that it doesn’t know', () => {
   const hash = Uint8Array.from({ length: 20 }, (_, i) => i)
   const engine = engineOf(kit, [{ fillPaints: [{ type: 'IMAGE', image: { hash } } as Paint] }])
   const answer = (settings: object) =>
@@ -203,7 +203,7 @@ it.each([
   expect(pieces.map(({ width, height }) => [width, height])).toEqual([30, 30, 30, 10].map((h) => [100, h]))
   const joined = pieces.flatMap(({ pixels }) => [...pixels])
   const apart = joined.filter((value, i) => Math.abs(value - whole.pixels[i]!) > 8)
-  // edges that a piece cuts are smoothed a little differently
+  // Where two pieces meet, edges are smoothed slightly differently.
   expect(apart.length / joined.length).toBeLessThan(0.005)
 })
 
@@ -231,7 +231,7 @@ describe('pictures in layers', () => {
     originalImageHeight: 40,
   })
 
-  it('are asked for once, and exports wait for them', () => {
+  it('are requested once, and exports wait for them', () => {
     const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(7)] }])
     const run = (options?: object) => hooks.calls.exportNodes?.(engine, ['1:10'], {}, options)
     expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
@@ -245,7 +245,7 @@ describe('pictures in layers', () => {
     expect(answer?.status === 'ok' && 'pixels' in answer && answer.pixels.pixels[0]).toBe(255)
   })
 
-  it('are waited for once when they don’t come, while another one is new', () => {
+  it('are waited for only once if they don’t load, but a new image is waited for', () => {
     const now = vi.spyOn(performance, 'now').mockReturnValue(0)
     const engine = engineOf(kit, [
       { w: 40, h: 40, fillPaints: [paint(5)] },
@@ -253,20 +253,20 @@ describe('pictures in layers', () => {
     ])
     const run = (ref: string, allowPending = false) =>
       hooks.calls.exportNodes?.(engine, [ref], {}, { allowPending })?.status
-    // whoever takes what there is at once has waited for nothing
+    // An export that accepts missing images hasn't waited, so the next one still does.
     expect([run('1:10'), run('1:10', true), run('1:10')]).toEqual(['busy', 'ok', 'busy'])
     now.mockReturnValue(READY_TIMEOUT_MS)
     expect([run('1:10'), run('1:10', true)]).toEqual(['busy', 'ok'])
     expect([run('1:10'), run('1:11')]).toEqual(['ok', 'busy'])
     now.mockReturnValue(2 * READY_TIMEOUT_MS)
     expect([run('1:11', true), run('1:11')]).toEqual(['ok', 'ok'])
-    // who exports again after a while wants it tried again
+    // When the user exports again after a while, loading is tried again.
     now.mockReturnValue(10 * READY_TIMEOUT_MS)
     expect(run('1:10')).toBe('busy')
     now.mockRestore()
   })
 
-  it('and fonts that don’t come hold up a PDF once, not each of its pages', () => {
+  it('that don’t load delay a PDF only once, not on every page, and so do fonts', () => {
     const now = vi.spyOn(performance, 'now').mockReturnValue(0)
     const text: Drawn = {
       type: 'TEXT',
@@ -291,7 +291,7 @@ describe('pictures in layers', () => {
     now.mockRestore()
   })
 
-  it('are said to be lacking when only their small copy came in time', () => {
+  it('are reported as missing if only their thumbnail was loaded in time', () => {
     const now = vi.spyOn(performance, 'now').mockReturnValue(0)
     const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(19)] }])
     addEncoded(hex(19), pngOf({ pixels: new Uint8ClampedArray(400).fill(255), width: 10, height: 10 }))
@@ -329,7 +329,7 @@ describe('pictures in layers', () => {
   })
 })
 
-it('keeps every pixel of a picture in its own size, upright and turned', () => {
+it('keeps every pixel of an image at its original size, also when rotated', () => {
   const [width, height] = [9, 6]
   const pixels = Uint8ClampedArray.from({ length: width * height * 4 }, (_, i) =>
     i % 4 === 3 ? 255 : (i * 97 + (i >> 3) * 31) % 256,
@@ -417,7 +417,7 @@ describe('SVG', () => {
       svg(engineOf(kit, [{ type: 'FRAME', fillPaints: red, children: [{ ...over, ...more }] }]))
     expect(of({})).toMatch(/<g style="mix-blend-mode:multiply">\n<rect [^>]*fill-opacity="0.7"/)
     expect(of({})).not.toContain(' opacity="0.7"')
-    // with a line beside the fill both are faint together, as on the canvas
+    // With a stroke, fill and stroke become transparent together, as on the canvas.
     expect(of({ strokePaints: red, strokeWeight: 4 })).toContain(' opacity="0.7"')
   })
 
@@ -444,7 +444,7 @@ describe('SVG', () => {
     )
   })
 
-  it('writes what runs from the right in one piece, with its signs on their side', () => {
+  it('writes right-to-left text in one piece, with punctuation on the correct side', () => {
     const data = { characters: 'שלום!' }
     const engine = engineOf(kit, [{ type: 'TEXT', textData: data, fillPaints: red, w: 300 }])
     const settings = { imageType: 'SVG' as const, svgOutlineText: false }
@@ -453,7 +453,7 @@ describe('SVG', () => {
     expect(text).toMatch(/<tspan x="-?[\d.]+" .*>שלום!\u200f<\/tspan>/)
   })
 
-  it('hands gradients that it does not know to readers who do', () => {
+  it('describes unsupported gradients in an attribute, for importers that support them', () => {
     const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
     const text = svg(engineOf(kit, [{ fillPaints: [{ type: 'GRADIENT_ANGULAR', stops }] }]))
     const [, json] = text.match(/data-vuzir-gradient-fill="([^"]+)"/) ?? []
@@ -510,7 +510,7 @@ it('exports letters in colours of their own, as pictures beside the outlines of 
   const { instance } = fonts.resolve('Inter', 'Regular', 12)
   const letter = fonts.glyph(instance, 65)
   const table = (...words: number[]) => new Uint8Array(words.flatMap((word) => [word >> 8, word & 255]))
-  // the letter A is one layer of itself, in red
+  // These font tables define the letter A as one coloured layer: its own outline in red.
   const COLR = table(0, 1, 0, 14, 0, 20, 1, letter, 0, 1, letter, 0)
   const CPAL = table(0, 1, 1, 1, 0, 14, 0, 0x0000, 0xffff)
   fonts.bind('Coloured', 'Regular', fonts.add(await faceWith({ COLR, CPAL })))

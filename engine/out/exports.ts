@@ -58,7 +58,7 @@ const layersOf = (instance: EngineInstance, refs: readonly string[]): Layer[] =>
     ? (instance.page?.children.filter((l) => l.get('visible')) ?? [])
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
 
-/** A large document opens with the boxes that it was stored with: what is exported has to have its own by now. */
+/** Computes the layout of the layers to export. A large document opens with its stored sizes, which may be outdated. */
 function layOut(instance: EngineInstance, refs: readonly string[]): void {
   for (const ref of refs) {
     const layer = instance.doc.layer(ref)
@@ -73,7 +73,10 @@ const tooLarge = () => ({
   message: 'The export is too large. Choose a smaller scale.',
 })
 
-/** Faces still on their way; those that are missing for good are drawn in another. */
+/**
+ * Whether a text's font is still loading. A font that can't be loaded at all doesn't count: the text is drawn in
+ * another one.
+ */
 export function waitsForFont(layer: Layer): boolean {
   if (!isText(layer.get('type')) || !textStarted()) return false
   const { fonts } = texts()
@@ -84,7 +87,9 @@ export function waitsForFont(layer: Layer): boolean {
   )
 }
 
-/** What is on its way to layers that are to be drawn; null when all is there. */
+/**
+ * Returns how many images and texts with fonts are still loading for the layers to draw. Null if everything is loaded.
+ */
 export function awaitedBy(
   instance: EngineInstance,
   drawn: readonly Layer[],
@@ -96,7 +101,10 @@ export function awaitedBy(
   return coming + texts > 0 ? { coming: coming + texts, decoding } : null
 }
 
-/** The same for an export; null, too, when that goes on with what there is. */
+/**
+ * Returns what an export still has to wait for. Null if everything is loaded, or if `allowPending` lets the export
+ * continue without it.
+ */
 function lacksNow(
   instance: EngineInstance,
   drawn: readonly Layer[],
@@ -116,10 +124,12 @@ function prepare(instance: EngineInstance, refs: readonly string[]): void {
   setKit(instance.kit)
 }
 
-/** No words here: the page says that there is nothing to export. */
+/** The message is empty because the page has its own text for an export without content. */
 const nothing = () => ({ status: 'error' as const, code: E_INVALID, message: '' })
 
-/** Draws or writes layers in one of the still formats. */
+/**
+ * Exports layers in a still format. Returns pixels for raster formats such as PNG, and a finished file for SVG and PDF.
+ */
 export function exportNodes(
   instance: EngineInstance,
   refs: readonly string[],
@@ -155,19 +165,23 @@ export function exportNodes(
   return lacking ? { ...made, lacking } : made
 }
 
-/** A PDF on its way, and what its pages so far were drawn without. */
+/** A PDF export that is in progress, and what was missing on its pages so far. */
 interface BegunPdf {
   file: PdfFile
-  /** The paints with pictures of all pages */
+  /** The image paints on all pages. */
   paints: ReturnType<typeof shownPaints>
-  /** Pictures of the page that was written last */
+  /** Images of the last written page that still have to be drawn. */
   undrawn: PdfPicture[]
+  /** Hashes of the images that were missing. */
   images: Set<string>
   texts: number
 }
 const begun = new WeakMap<EngineInstance, BegunPdf>()
 
-/** The next page of a PDF, or pictures of the one before; after the last page the file. */
+/**
+ * Continues a PDF export: writes the next page, or draws images of the page before. Returns the finished file after the
+ * last page.
+ */
 export function exportPage(
   instance: EngineInstance,
   refs: readonly string[],
@@ -192,8 +206,8 @@ export function exportPage(
     const lacking = images.size + texts > 0 && { lacking: { images: images.size, texts } }
     return { status: 'ok', bytes: file.end(), ...lacking }
   }
-  // The first page waits for all that is on its way, or each would wait for its own: a font that hasn't come by then is
-  // left out, and pictures stay until the last page.
+  // The first page waits for the images and fonts of all pages, so that later pages needn't wait again. A font that
+  // isn't loaded by then is replaced, and loaded images are kept until the last page.
   const awaited = lacksNow(instance, wanted, target.scale, allowPending, pdf.paints)
   if (awaited) return { status: 'busy', ...awaited }
   const pictures: LoosePicture[] = []
@@ -211,13 +225,16 @@ export function exportPage(
   return { status: 'ok', pages: file.targets.length, next, pictures }
 }
 
-/** An export is over: the engine lets go of what it held for it. */
+/** Releases everything that the engine kept for an export, when the export has ended. */
 export function clearExportImages(instance: EngineInstance): void {
   letImagesGo(instance)
   begun.delete(instance)
 }
 
-/** How far layers look for what they blur under them. Glass bends what lies further away, too. */
+/**
+ * Returns how far beyond their edges layers blur or refract what is behind them. Glass also shows content from further
+ * away.
+ */
 function backdropReach(drawn: readonly Layer[]): number {
   let reach = 0
   for (const layer of shownLayers(drawn))
@@ -229,7 +246,10 @@ function backdropReach(drawn: readonly Layer[]): number {
   return reach
 }
 
-/** What is drawn without, since it didn't come in time or can't be read. */
+/**
+ * Returns the images and texts that are drawn incompletely, because an image or font wasn't loaded in time or can't be
+ * read.
+ */
 const missingIn = (instance: EngineInstance, drawn: readonly Layer[]) => ({
   images: picturesOf(drawn).filter(
     (hash) => (!pictureOf(hash)?.held || isLeftSmall(instance, hash)) && !exportImageOf(instance, hash),
@@ -242,7 +262,7 @@ export function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): La
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null
 }
 
-/** Each layer is a page of its own. */
+/** Returns the pages of a PDF: one for each layer, or the whole shown page if there are no layers. */
 const pagesOf = (instance: EngineInstance, refs: readonly string[], settings: Settings): Target[] =>
   (refs.length ? refs.map((ref) => [ref]) : [[]])
     .map((own) => targetOf(instance, own, settings))
@@ -267,7 +287,7 @@ function makeFile(
   const alone = settings.contentsOnly !== false && !target.page
   const white = { r: 1, g: 1, b: 1, a: 1 }
   const ground = alone || !page ? null : pageGround(page)
-  // The box keeps its own width: what sticks out by part of a pixel must not squeeze the picture.
+  // The box is extended to whole pixels. Otherwise its content would be squeezed or stretched by a part of a pixel.
   const box = { ...target.box, width: size.width / target.scale, height: size.height / target.scale }
   sampling.cubic = settings.useBicubicSampler !== false
   const pixels = drawPixels(
@@ -298,7 +318,7 @@ function makeFile(
   return { status: 'ok', format, pixels }
 }
 
-/** Sizes in pixels and the pictures needed, before anything is drawn. */
+/** Returns the size of an export in pixels and the hashes of the images that it needs, without drawing anything. */
 export function exportInfo(instance: EngineInstance, refs: readonly string[], settings: Settings) {
   layOut(instance, refs)
   setKit(instance.kit)
@@ -316,7 +336,7 @@ export function exportInfo(instance: EngineInstance, refs: readonly string[], se
   return targets.length ? { targets, images: picturesOf(layersOf(instance, refs)) } : null
 }
 
-/** The layers of a page that have export settings, in painting order. */
+/** Returns the layers of a page that have export settings, in painting order. */
 export function exportList(instance: EngineInstance, page?: string): Record<string, unknown>[] {
   instance.settle()
   const root = page ? instance.doc.node(page) : instance.page
@@ -334,7 +354,10 @@ export function exportList(instance: EngineInstance, page?: string): Record<stri
   return list
 }
 
-/** The few layers with export settings and all around them, and whether instances may show some in them. */
+/**
+ * Finds the layers with export settings. `holding` has these layers and their ancestors, so that a search can skip all
+ * others. `inside` says whether layers in instances may have export settings, too.
+ */
 function exported(doc: Doc) {
   const holding = new Set<DocNode>()
   let inside = false

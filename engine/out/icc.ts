@@ -1,4 +1,4 @@
-/** A colour profile file for sRGB or Display P3: three primaries and one curve, under 1 KB. */
+/** Creates an ICC colour profile for sRGB or Display P3, to embed in files. It is smaller than 1 KB. */
 export function iccProfile(p3: boolean): Uint8Array {
   const primaries = p3
     ? [

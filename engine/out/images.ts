@@ -4,7 +4,7 @@ import { imageFor } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
 import { pictureOf } from '../look/pictures.ts'
 
-/** A picture as handed in for a vector export. `alpha`: packed with zlib. */
+/** Image data that the page provides for a vector export. `alpha` is compressed with zlib. */
 export type ExportImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
@@ -17,7 +17,7 @@ export function giveExportImage(instance: EngineInstance, hash: string, image: E
   own.set(hash.toLowerCase(), image)
 }
 
-/** Another engine with the same document has them too. */
+/** Lets a second engine with the same document use the images that were provided for the first one. */
 export function shareExportImages(from: EngineInstance, to: EngineInstance): void {
   const own = given.get(from)
   if (own) given.set(to, own)
@@ -49,7 +49,10 @@ export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
   return bytes
 }
 
-/** The file to embed for a picture: the one handed in, else the copy that the canvas holds. */
+/**
+ * Returns the file to embed for an image: the one that was provided for the export, otherwise the canvas's copy as a
+ * PNG. Null if there is neither.
+ */
 export function embeddedFile(
   instance: EngineInstance,
   hash: string,

@@ -15,7 +15,7 @@ export const outCalls = {
   clearExportImages,
 } satisfies Hooks['calls']
 
-/** Gives the engine its pictures and files. */
+/** Adds the calls for exports and thumbnails to the engine. */
 export function installOut(hooks: Hooks): void {
   Object.assign(hooks.calls, outCalls)
 }

@@ -31,7 +31,10 @@ export function meet(a: Box, b: Box): Box | null {
   return width > 0 && height > 0 ? { x, y, width, height } : null
 }
 
-/** The upright box of what a layer really draws under a matrix; null when it draws nothing. */
+/**
+ * Returns the bounding box of everything that a layer visibly paints, after the transform `m`. Null if it paints
+ * nothing.
+ */
 export function inkBox(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
   if (type === 'SLICE' || layer.get('opacity') <= 0) return null
@@ -39,7 +42,7 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
   const { x: w, y: h } = layer.laid.size
   const clips = clipsChildren(layer)
   const whole = boundsOf(m, 0, 0, w, h)
-  // What is cut off at a filled frame's edge can't reach past the fill.
+  // If a frame has a fill and clips its children, they can't extend beyond the fill. So they needn't be measured.
   if (type !== 'BOOLEAN_OPERATION' && !(clips && ink)) {
     const inner = childrenBox(layer, m)
     ink = unionOf(ink, inner && clips ? meet(inner, whole) : inner)
@@ -49,7 +52,8 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
   const reach = [0, 0, 0, 0]
   for (const e of layer.get('effects')) {
     effectReach(e).forEach((v, i) => {
-      // by whole pixels, or a picture that begins with a soft shadow would have the layer's own edges between them
+      // Rounded up to whole pixels. Otherwise, the layer's sharp edges would fall between pixels in an image that
+      // starts with a soft shadow.
       reach[i] = Math.max(reach[i], Math.ceil(v * scale - 1e-3))
     })
   }
@@ -61,7 +65,10 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
   }
 }
 
-/** Whether a frame's edge cuts off anything: a clip that doesn't only stands in the way of whoever edits the file. */
+/**
+ * Whether a frame's clipping cuts off anything. If not, exports leave out the clip, which would only get in the way
+ * when somebody edits the file.
+ */
 export function reachesOut(layer: Layer): boolean {
   const { box, round } = outline(layer)
   if (!box || round) return true
@@ -111,7 +118,7 @@ function strokeBox(layer: Layer, m: Matrix): Box | null {
     return boundsOf(m, x0, y0, x1 - x0, y1 - y0)
   }
   if (outer === 0 && shape.closed && shape.box) return boundsOf(m, 0, 0, w, h)
-  // one all along the inside reaches as far as its shape, and its area takes long to make
+  // A stroke on the inside doesn't extend beyond its shape, and computing the stroke's own outline is slow.
   const { kept } = ring
   const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash
   return tight(transformPath(isInside ? kept.shape : lineInk(layer), m))
@@ -123,7 +130,8 @@ function childrenBox(layer: Layer, m: Matrix): Box | null {
   let box: Box | null = null
   for (const place of places) {
     const at = repeats ? multiply(m, place) : m
-    // what stands behind a mask shows in its box alone, and nowhere when it draws nothing
+    // Bounding box of the mask that applies to the layers after it. Null if the mask paints nothing, so that these
+    // layers are invisible. Undefined without a mask.
     let mask: Box | null | undefined
     for (const child of layer.children) {
       if (!child.get('visible')) continue

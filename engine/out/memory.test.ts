@@ -13,7 +13,7 @@ it('gives back all it takes of the drawing module’s memory', async () => {
     hooks.calls.renderRegionPixels?.(engine, { x: 0, y: 0, w: 980, h: 980, width: 200, height: 200 })
     hooks.calls.exportNodes?.(engine, refs.slice(20, 24), { imageType: 'SVG' })
   }
-  /** Where a large block finds room: what leaks pushes it up. */
+  /** Returns the address at which a large block of memory fits. Memory leaks move it up. */
   const top = () => {
     const at = _malloc(1 << 21)
     _free(at)

@@ -9,19 +9,27 @@ import { isOpaque, isShown } from '../look/paints.ts'
 import { fillsBox, HAIR, placesIn, type Repeat, repeatOf } from '../look/pattern.ts'
 import { shownLayers, shownPaints } from './target.ts'
 
-/** With more layers in all its motifs, a pattern keeps readers busy for longer than its picture. */
+/**
+ * Maximum number of layers in all repetitions of a pattern. With more, other programs display the file more slowly than
+ * one with an image of the pattern.
+ */
 const MOST_LAYERS = 20_000
 
-/** A pattern as one layer in many places. */
+/** A pattern as a layer that is repeated at many positions. */
 export interface Motifs {
   readonly source: Layer
-  /** From its own space to that of the layer it paints */
+  /** Matrices from the repeated layer's coordinates to those of the painted layer. */
   readonly places: readonly Matrix[]
-  /** What lies under motifs that touch, or the page would show through their edges */
+  /**
+   * A colour to paint below repetitions that touch each other. Without it the page would be visible through the seams.
+   */
   readonly ground: Paint | null
 }
 
-/** The motifs that a paint lays over a box of its layer's space; null where only a picture shows them as they are. */
+/**
+ * Returns the repetitions of a pattern that cover a box in the layer's coordinates. Null if the pattern can only be
+ * exported as an image.
+ */
 export function motifsIn(paint: Paint, layer: Layer, box: Box): Motifs | null {
   const repeat = paint.type === 'PATTERN' ? repeatOf(paint, layer) : null
   if (!repeat) return null
@@ -49,7 +57,10 @@ export function motifsIn(paint: Paint, layer: Layer, box: Box): Motifs | null {
 const touches = ({ source, step }: Repeat): boolean =>
   (step.x < source.laid.size.x + HAIR || step.y < source.laid.size.y + HAIR) && fillsBox(source)
 
-/** The one colour along all edges of a layer that touches its like on every side; null for all others. */
+/**
+ * Returns the fill of a repeated layer if its edges show nothing else. Seams between touching repetitions can then be
+ * hidden with this colour. Otherwise null.
+ */
 function groundOf(source: Layer): Paint | null {
   const { x: width, y: height } = source.laid.size
   const inside = grown({ x: 0, y: 0, width, height }, -HAIR)

@@ -1,4 +1,4 @@
-/** The engine's door for threads that paint or compress: they have the drawing library, and no engine. */
+/** Entry point for worker threads that paint or compress images. They load the drawing library, but not the engine. */
 import { setKit } from '../look/kit.ts'
 import { loadKit } from '../module/assets-page.ts'
 

@@ -16,17 +16,20 @@ import { drawRuns } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
 
-/** Pictures inside vector files stay below this, whatever the scale asked for. */
+/** Maximum number of pixels of an image inside a vector file, at any export scale. */
 const MOST = MOST_PIXELS / 4
 
 function sizeAt(box: Box, density: number): { width: number; height: number } {
   const fit = Math.min(density, Math.sqrt(MOST / Math.max(1, box.width * box.height)))
-  // a thin line may be longer than any picture
+  // The image of a thin line may exceed the maximum side length, although its area is small.
   const side = (length: number) => Math.min(MOST_SIDE, Math.max(1, Math.ceil(length * fit)))
   return { width: side(box.width), height: side(box.height) }
 }
 
-/** Draws when it is called: pictures take longer than all else in a file. Null when there is no memory. */
+/**
+ * Draws an image when it is called, and not earlier: images take longer than everything else in a file. Returns null if
+ * there isn't enough memory.
+ */
 export type Drawing = (spare?: ArrayBuffer[]) => EnginePixels | null
 
 function drawing(
@@ -40,10 +43,10 @@ function drawing(
   return (spare) => drawPixels(box, width, height, ground, isP3(layer.node), draw, { spare })
 }
 
-/** Files may give a layer a size that is no number. */
+/** Whether a box has a finite area. Files may contain invalid sizes. */
 const isArea = ({ width, height }: Box) => width > 0 && height > 0 && Number.isFinite(width * height)
 
-/** A layer (or only its shadows) as pixels, over a box in its own space. */
+/** Returns a function that draws a layer, or only its shadows. `box` is in the layer's coordinates. */
 export function partPixels(
   instance: EngineInstance,
   layer: Layer,
@@ -59,7 +62,10 @@ export function partPixels(
   })
 }
 
-/** One of a layer's paints by itself, unblended, over any box of the layer's space. */
+/**
+ * Returns a function that fills a box with one of a layer's paints, without its blend mode. `box` is in the layer's
+ * coordinates.
+ */
 export function paintPixels(
   instance: EngineInstance,
   layer: Layer,
@@ -79,7 +85,7 @@ export function paintPixels(
   })
 }
 
-/** Letters that have colours of their own, over their box. */
+/** Returns a function that draws characters of a colour font, such as emoji. */
 export function letterPixels(
   instance: EngineInstance,
   layer: Layer,
@@ -100,7 +106,10 @@ export function letterPixels(
   })
 }
 
-/** What a background effect makes of all that lies under its layer, over a box of the roots' space. */
+/**
+ * Returns a function that draws everything behind a layer, as its background effect (a blur or glass) shows it. `box`
+ * is in the coordinates of the exported image.
+ */
 export function groundUnder(
   instance: EngineInstance,
   roots: readonly { layer: Layer; matrix: Matrix }[],

@@ -8,20 +8,20 @@ export const num = (v: number): string => {
 
 export const matrixText = (m: Matrix): string =>
   [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(precise).join(' ')
-/** Matrices keep more digits than points: they are multiplied by sizes. */
+/** Matrices need more decimal places than points, because they are multiplied by sizes. */
 const precise = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
 
-/** Words as files hold them: UTF-16 in hex digits. */
+/** Encodes text for a PDF: UTF-16 in hexadecimal digits. */
 export const hexText = (text: string): string =>
   Array.from({ length: text.length }, (_, i) => text.charCodeAt(i).toString(16).padStart(4, '0')).join('')
 
 const encoder = new TextEncoder()
 
-/** The objects of a PDF file. Equal resources are written once, whoever asks for them. */
+/** Collects the objects of a PDF file. Resources with the same key are written only once. */
 export class PdfDocument {
   private bodies: Uint8Array[] = []
   private resources = new Map<string, Map<string, string>>()
-  /** One dictionary serves all pages and groups */
+  /** Id of the resource dictionary that all pages and groups use. */
   readonly shared = this.reserve()
 
   reserve(): number {
@@ -38,7 +38,10 @@ export class PdfDocument {
     return id
   }
 
-  /** Packed data is stored as it is, under the filter that the dictionary names. */
+  /**
+   * Adds a data stream and returns its id. Data is compressed here unless `isPacked` is set: then `dictionary` must
+   * name the filter that decompresses it.
+   */
   stream(
     dictionary: string,
     data: string | Uint8Array,
@@ -58,7 +61,10 @@ export class PdfDocument {
     return id
   }
 
-  /** The name under which content refers to a resource; `key` tells equal ones. */
+  /**
+   * Returns the name by which page content refers to a resource. The resource is created by `make`, unless one with the
+   * same `key` exists.
+   */
   resource(kind: string, prefix: string, key: string, make: () => string): string {
     let own = this.resources.get(kind)
     if (!own) this.resources.set(kind, (own = new Map()))

@@ -5,7 +5,10 @@ import { glyphOutline } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
 import { hexText, num, type PdfDocument } from './pdf-document.ts'
 
-/** A path as drawing operators; `scale` and a turned y axis serve glyphs. */
+/**
+ * Converts a path to PDF drawing operators. `sx` and `sy` scale its points. For glyphs `sy` is negative, since their y
+ * axis points up.
+ */
 export function pathOperators(path: PathData, sx = 1, sy = 1): string {
   const p = path.points
   const out: string[] = []
@@ -35,26 +38,30 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
   return out.join('\n')
 }
 
-/** What a file's letter means and how it looks; lengths are thousandths of the font size. */
+/**
+ * A character as a PDF font contains it: the text that it stands for, and its glyphs. Lengths are in thousandths of the
+ * font size.
+ */
 export interface Drawn {
   text: string
   width: number
-  /** Of its glyphs */
+  /** Size of the glyphs relative to the font size. */
   scale: number
-  /** With their places, up from the line */
+  /** The glyphs with their positions. `y` is the height above the baseline. */
   glyphs: readonly { id: number; x: number; y: number }[]
 }
 
 /**
- * Readers guess from the width of its m how large a font's letters are, and end a word where that changes. So each has an m
- * that nothing uses, as wide as in ordinary fonts, in the last place: other names for a place may come before it.
+ * The code and width of an unused letter m in each font. PDF readers estimate the size of a font's characters from the
+ * width of its m, and split a word where that size changes. So all fonts get an m of ordinary width. It has the last
+ * code, after all characters that are used.
  */
 const M = { code: 255, width: 600 }
 
-/** All boxes reach from the line to there. */
+/** Minimum height of a character's box above the baseline, in thousandths of the font size. */
 const LETTER_HEIGHT = 500
 
-/** How many letters without a width a font has room for at least */
+/** Number of codes that each font reserves for accents, which have no width. */
 const ACCENTS = 30
 
 interface Letter {
@@ -63,8 +70,9 @@ interface Letter {
 }
 
 /**
- * The letters of one face instance that a file uses, drawn by their outlines, so that any weight of a variable
- * face embeds without its file. What each letter means is told beside it: texts can be found and copied.
+ * A PDF font with the characters of one font face that the file uses. They are drawn as outlines, so any weight of a
+ * variable font can be embedded without its font file. Each one also has its text, so that readers can search and copy
+ * it.
  */
 class LetterFont {
   private letters = new Map<string, Letter>()
@@ -74,7 +82,10 @@ class LetterFont {
   constructor(
     private readonly pdf: PdfDocument,
     private readonly instance: FaceInstance,
-    /** Holds places and meanings only: laid over texts that are drawn as shapes */
+    /**
+     * Whether the characters are drawn without outlines. Such text is placed over text that is drawn as shapes, so that
+     * it can be searched and copied.
+     */
     private readonly invisible: boolean,
   ) {
     this.id = pdf.reserve()
@@ -82,12 +93,13 @@ class LetterFont {
 
   letter(drawn: Drawn): Letter | null {
     const { text, width, scale, glyphs } = drawn
-    // readers take a gap that a letter's own width doesn't explain for a space: words set apart would come in pieces
+    // PDF readers interpret a gap after a character's width as a space. So with wide letter spacing, a character is
+    // stored again with its larger width. Otherwise its word would be split.
     const places = glyphs.map(({ id, x, y }) => `${id} ${x} ${y}`).join()
     const key = `${places} ${text} ${Math.round(width / 50)} ${scale}`
     const known = this.letters.get(key)
     if (known) return known
-    // accents stand in the font of their letters, so some places are kept for them
+    // Accents must be in the same font as their letters, so some codes are reserved for them.
     if (this.drawn.length >= M.code - 1 - (width ? ACCENTS : 0)) return null
     const letter = { code: this.drawn.push(drawn), width }
     this.letters.set(key, letter)
@@ -95,8 +107,8 @@ class LetterFont {
   }
 
   /**
-   * Its box, by which readers select, and its shape. Lines whose boxes overlap would be taken for one, and letters whose boxes
-   * don't for two.
+   * Returns a character's drawing operators, starting with its box. PDF readers use the box to select text: they join
+   * lines whose boxes overlap, and separate characters whose boxes don't.
    */
   private shapeOf({ width, scale, glyphs }: Drawn): string {
     let box: Box = { x: 0, y: 0, width, height: LETTER_HEIGHT }
@@ -122,7 +134,7 @@ class LetterFont {
 
   write(): void {
     const procs = this.drawn.map((each, i) => `/g${i + 1} ${this.pdf.stream('', this.shapeOf(each))} 0 R`)
-    // without a meaning a letter still has its line here: readers would guess one from its name
+    // Characters without text need an entry, too. Otherwise, PDF readers guess the text from the glyph's name.
     const meanings = this.drawn.map(
       ({ text }, i) => `<${(i + 1).toString(16).padStart(2, '0')}> <${hexText(text)}>`,
     )
@@ -152,8 +164,9 @@ export class PdfFonts {
   constructor(private readonly pdf: PdfDocument) {}
 
   /**
-   * `last`: the font of the letter before. Where fonts change within a word, readers may see two, and they leave out an accent that
-   * stands alone in its font.
+   * Returns the code of a character and the font that contains it. If possible, that is `last`, the font of the
+   * character before: PDF readers may split a word where the font changes, and ignore an accent whose letter is in
+   * another font.
    */
   letter(instance: FaceInstance, invisible: boolean, drawn: Drawn, last: string): Letter & { font: string } {
     const key = `${instance.id}${invisible ? 'i' : ''}`

@@ -5,7 +5,7 @@ import { hexText } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
 import { isBlank, LetterWriter, type Sign } from './pdf-signs.ts'
 
-/** What one run has of a word */
+/** The characters of a word that belong to the same run of glyphs. */
 interface Part {
   run: GlyphRun
   signs: readonly Sign[]
@@ -14,12 +14,13 @@ interface Part {
 const isRightToLeft = ({ run }: Part): boolean => (run.level & 1) === 1
 
 /**
- * Writes the words of a text on a path, for finding and copying. Readers don't join letters that are turned one by one, so
- * each word is straight and lies, unseen, where its letters are.
+ * Writes the words of a text on a path as invisible text, for searching and copying. PDF readers don't join characters
+ * that are each rotated differently, so every word is written on a straight line over its visible characters.
  *
- * Some guess words from their places, others take what is said of a span. Of the latter, those that know `Span` alone sort
- * words by height, so it says the whole text; the others take the innermost. What is said of words from right to left they
- * turn round: these have to be guessed, which all readers can where words are level.
+ * Some readers find the words by their positions. Others use the replacement text of the marked sections
+ * (`ActualText`). Of these, some only know `Span` and sort words by height, so the outer `Span` contains the whole
+ * text. The others use the innermost section, which is a word. Readers reverse the replacement text of right-to-left
+ * words, so these have none. They are written horizontally, where all readers can find them by position.
  */
 export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[], matrix: Matrix): void {
   const isLevel = runs.some(isRightToLeft)
@@ -40,14 +41,18 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[
     for (const [i, { text, parts }] of words.entries())
       say('Word', text, () => {
         write(places[i], parts)
-        // words at one height are read from left to right, also where they stand on their heads: a space far off parts them
+        // PDF readers sort words at the same height from left to right, even if the words are upside down. A distant
+        // space between two such words keeps them in order.
         const next = places[i + 1]
         if (next && (isLevel || next.m02 < places[i].m02)) write(...spaceBetween(parts[0], places[i], next))
       })
   })
 }
 
-/** Readers that take neither know of a space by how far apart letters stand, also of turned ones: so the last letter says it. */
+/**
+ * Adds the space after a word to its last character. This is for PDF readers that ignore replacement text and detect
+ * spaces by the distance between characters, even if these are rotated.
+ */
 function withSpace(signs: readonly Sign[]): readonly Sign[] {
   const [last, space] = signs.slice(-2)
   return space && isBlank(space.text) ? [...signs.slice(0, -2), { ...last, text: `${last.text} ` }] : signs
@@ -59,7 +64,7 @@ function spaceBetween({ run, signs: [first] }: Part, place: Matrix, next: Matrix
   return [moved(place, 0, next.m12 > place.m12 ? -far : far), [{ run, signs: [space] }]]
 }
 
-/** As they are read, each with the space behind it. */
+/** Splits the text into words in reading order. The space after a word belongs to it. */
 function wordsOf(runs: readonly Part[]): Part[][] {
   const words: Part[][] = []
   let isOpen = false
@@ -78,10 +83,16 @@ function wordsOf(runs: readonly Part[]): Part[][] {
 const textOf = (parts: readonly Part[]): string =>
   parts.flatMap(({ signs }) => signs.map(({ text }) => text)).join('')
 
-/** In sizes of its letters: a word ends a bit before them. Readers leave out what begins outside of the page. */
+/**
+ * How much a word is shortened at both ends, as a share of the font size. PDF readers ignore words that begin outside
+ * the page.
+ */
 const INSET = 0.12
 
-/** A word on a line of its own, from left to right, and where that line lies. */
+/**
+ * Moves a word's characters to a straight line, in order from left to right. Returns them with the line's position and
+ * direction.
+ */
 function straight(word: readonly Part[], isLevel: boolean): { parts: Part[]; place: Matrix } {
   const parts = isRightToLeft(word[0])
     ? word.toReversed().map(({ run, signs }) => ({ run, signs: signs.toReversed() }))

@@ -4,32 +4,39 @@ import type { GlyphRun } from '../text/types.ts'
 import { matrixText, num } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
 
-/** What a reader takes for one letter: all glyphs that stand for the same characters. */
+/** A character as PDF readers see it, with all glyphs that draw it. */
 export interface Sign {
   text: string
-  /** Where the pen stands */
+  /** Horizontal position where the character begins. */
   x: number
   width: number
-  /** Of the line that it stands on, in radians: only letters on a path have one of their own */
+  /** Direction of the baseline in radians. Only text on a path has directions other than 0. */
   turn: number
-  /** What draws it: how far from the pen, and on which height of the text */
+  /** The glyphs that draw the character. `x` is relative to the character's start, `y` is in the text's coordinates. */
   glyphs: { id: number; x: number; y: number }[]
-  /** The size and the line that it is written in: those of its word */
+  /** Font size. `joinWords` gives all characters of a word the same size and baseline. */
   size: number
+  /** Vertical position of the baseline. */
   baseline: number
 }
 
 const SOFT_HYPHEN = '\u00ad'
-/** The one that readers know at a line's end: they find and copy the word as a whole. */
+/**
+ * The hyphen that is written at the end of a line. PDF readers recognise this character and join the two parts of the
+ * word when searching and copying.
+ */
 export const HYPHEN = '-'
 
-/** Some readers take a letter that is written in one with its accent for an accent, which has no width. */
+/**
+ * Splits a letter from accents that can't be combined with it into one character. Some PDF readers take such a letter
+ * with its accent for an accent alone, which has no width.
+ */
 const lettersOf = (text: string): string[] => {
   const whole = text.normalize('NFC')
   return /\p{M}/u.test(whole) ? [...whole] : [whole]
 }
 
-/** The signs of a run from left to right. */
+/** Returns the characters of a run, from left to right. */
 export function signsOf(run: GlyphRun, characters: string): Sign[] {
   const { ids, positions, advances, added, level } = run
   const [text, starts, end] =
@@ -42,7 +49,7 @@ export function signsOf(run: GlyphRun, characters: string): Sign[] {
   const signs: Sign[] = []
   for (let i = 0, next = 1; i < ids.length; i = next++) {
     while (next < ids.length && starts[next] === starts[i]) next++
-    // the widest stands on the line; accents are drawn beside the pen
+    // The widest glyph determines the character's position, since accents may be placed next to it.
     let widest = i
     let width = 0
     let before = 0
@@ -64,14 +71,14 @@ export function signsOf(run: GlyphRun, characters: string): Sign[] {
     })
     const follower = ends.get(starts[i])
     const own = text.slice(starts[i], follower ?? end).replace(/[\n\r]/g, '')
-    // behind a run's last letter, spaces may hang over the line's end without a glyph
+    // After the last character of a run, spaces at the end of the line may have no glyph. They are left out.
     const meant = follower === undefined ? own.trimEnd() || own.slice(0, 1) : own
-    // shows only as the hyphen at a line's end
+    // A soft hyphen is only visible at the end of a line, where it is written as an ordinary hyphen.
     if (meant === SOFT_HYPHEN) continue
     const letters = isTurned && meant ? [...meant].reverse() : lettersOf(meant)
     let pen = 0
     for (const [k, letter] of letters.entries()) {
-      // readers turn what runs right to left sign by sign: each needs a place of its own
+      // PDF readers reverse right-to-left text character by character, so each character needs its own position.
       const share = isTurned ? width / letters.length : k ? 0 : width
       signs.push({
         text: letter,
@@ -90,7 +97,10 @@ export function signsOf(run: GlyphRun, characters: string): Sign[] {
 
 export const isBlank = (text: string): boolean => !text.trim()
 
-/** Writes letters into an open text, those of one line and size as one string: readers guess where words end at each new one. */
+/**
+ * Writes characters into a PDF's text object. Those with the same font, size and baseline form one string, because PDF
+ * readers may start a new word at each string.
+ */
 export class LetterWriter {
   private font = ''
   private pieces: string[] = []

@@ -12,15 +12,16 @@ import { HYPHEN, isBlank, LetterWriter, type Sign, signsOf } from './pdf-signs.t
 
 const isSeen = (paint: Paint): boolean => isShown(paint) && paint.color?.a !== 0
 
-/** The one solid colour of a style; null when its letters take more than that. */
+/** Returns the paint of a text style if it is a single solid colour, otherwise null. */
 function plainPaint(layer: Layer, style: number): Paint | null {
   const [paint, more] = stylePaints(layer, style).filter(isShown)
   return paint && !more && (paint.type ?? 'SOLID') === 'SOLID' && paint.color ? paint : null
 }
 
 /**
- * Writes a text's letters. False when they can't show its look: they are then invisible, for finding and copying,
- * and the shapes have to follow. Without `state` they are invisible anyway.
+ * Writes a layer's text to a PDF. Returns false if PDF text can't reproduce its appearance. The text is then invisible,
+ * for searching and copying, and the caller must draw the characters as shapes. If `state` is null, the text is always
+ * invisible.
  */
 export function writeText(
   fonts: PdfFonts,
@@ -32,7 +33,7 @@ export function writeText(
   if (!textStarted()) return false
   const { layout, spec } = settingOf(layer)
   const isOutlined = layer.get('strokePaints').some(isShown)
-  // what nobody sees isn't found, either
+  // Text that can't be seen on the canvas shouldn't be found by searching the PDF.
   const seen = inLines(layout).filter(({ style }) => isOutlined || stylePaints(layer, style).some(isSeen))
   const plain = state !== null && !isOutlined && seen.every((run) => plainPaint(layer, run.style))
   const runs = seen.map((run) => ({ run, signs: signsOf(run, spec.characters) }))
@@ -69,12 +70,16 @@ function lookOf(paint: Paint, state: (opacity: number, blend: string | undefined
   return `/${state((paint.opacity ?? 1) * a, paint.blendMode)} gs /C0 cs ${num(r)} ${num(g)} ${num(b)} sc`
 }
 
-/** As they stand, which is how readers put them together: a list's number before its words, an ellipsis behind them. */
+/**
+ * Returns the runs sorted by line and horizontal position, which is how PDF readers join them. A list's number comes
+ * before its text, an ellipsis after it.
+ */
 const inLines = ({ runs }: TextLayout): GlyphRun[] => [...runs].sort((a, b) => a.line - b.line || a.x - b.x)
 
 /**
- * No space is written behind a list's number, nor where a line ends. But some readers go by how far apart words stand alone, and
- * would join a large title with what lies below it. An ellipsis belongs to its word, however far apart letters are set.
+ * Adds spaces after the numbers of lists and at the ends of lines, where the text has none. Some PDF readers separate
+ * words only by their distance, and would join a large title with the text below it. An ellipsis is joined to its word
+ * instead, even with wide letter spacing.
  */
 function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: readonly TextLine[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
@@ -85,7 +90,7 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
     const add = (width: number) => signs.push({ ...last, text: ' ', x, baseline, width, glyphs: [] })
     const next = runs[i + 1]
     if (next?.run.line !== run.line) {
-      // behind a hyphen a word goes on, and what runs to the left begins here
+      // A hyphenated word continues on the next line. Right-to-left lines don't end here but begin.
       if (last.text === HYPHEN || lines[run.line].rtl) continue
       const width = run.size * (run.line % 2 ? ODD_SPACE : SPACE)
       if (isBlank(last.text)) last.width = width
@@ -100,13 +105,18 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
   }
 }
 
+/** Width of an added space, as a share of the font size. */
 const SPACE = 0.25
-/** Some readers leave out what is the same as the line close above, for words that are drawn twice: one letter has to differ. */
+/**
+ * Width of the added space on every second line. Some PDF readers ignore a line that equals the one above it, taking it
+ * for text that is drawn twice for emphasis. So one character has to be different.
+ */
 const ODD_SPACE = 0.35
 
 /**
- * Some readers sort what begins at one height from left to right: they would turn round the lines of a text that runs down. So its
- * last space, in a size of its own, begins anew at the other end of each line.
+ * Separates the lines of text that runs vertically on the page. Some PDF readers sort strings at the same height from
+ * left to right, which would reverse the order of such lines. A final space of another size starts a new string at the
+ * end of each line.
  */
 function partLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
@@ -117,15 +127,18 @@ function partLines(runs: readonly { run: GlyphRun; signs: Sign[] }[]): void {
   }
 }
 
-/** What lies no further apart belongs to one word, in sizes of its letters. */
+/** Maximum distance between two characters of the same word, as a share of the font size. */
 const NEAR = 0.05
 
-/** Letters that are drawn much smaller than their size say lie so close that readers take two equal ones for one. */
+/**
+ * How many times larger than its smallest character a word's font size may be. With a larger factor, small characters
+ * are so close together for their font size that PDF readers take two equal ones for one.
+ */
 const MOST_SHRUNK = 2
 
 /**
- * Readers take a step in size or height for the end of a word. So all letters of one are written in the size and on the line
- * of its largest part, which is marked whole that way, and the others are drawn smaller or higher there.
+ * Gives all characters of a word the same font size and baseline, those of its largest part. PDF readers end a word
+ * where either changes. Smaller or raised characters are drawn smaller or higher within that size.
  */
 function joinWords(runs: readonly { run: GlyphRun; signs: readonly Sign[] }[]): void {
   let word: Sign[] = []

@@ -63,7 +63,7 @@ const OUTPUT = {
 }
 type Output = Given<typeof OUTPUT>
 
-/** A preset as it runs on a layer, with all that it makes of it. */
+/** Arguments of one animation preset on a layer, with the tracks that the preset generates for it. */
 const RUN = {
   preset: text(),
   name: optional(text()),
@@ -73,7 +73,10 @@ const RUN = {
   output: optional(members(OUTPUT)),
 }
 
-/** Groups and vectors are as large as what they hold: nothing gives them another size. */
+/**
+ * Converts a preset's output to stored tracks. Width and height tracks are dropped for groups and vectors, since their
+ * size follows from their contents.
+ */
 function outputFor(
   layer: DocNode,
   { tracks, textStagger }: Output = { tracks: [] },
@@ -84,7 +87,7 @@ function outputFor(
     const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
     if (track.enabled === false || (sized && isSize)) return []
     const keyframes = track.keyframes.flatMap(({ timeUs, value: own, easing }) => {
-      // one number may stand for both directions
+      // A single number may be given for a field with two directions, such as scale.
       const value = isFloat(own) ? own : valueOf(field, own)
       return value ? { timeUs, value, easing: easing as Easing | undefined } : []
     })
@@ -95,7 +98,7 @@ function outputFor(
 const isFloat = (value: unknown): value is { type: 'FLOAT'; value: number } =>
   isObject(value) && value.type === 'FLOAT' && Number.isFinite(value.value)
 
-/** The preset's output, in place of what a clip had. */
+/** Replaces a clip's tracks and text stagger with the preset's output. */
 function writeOutput(
   write: Write,
   clip: DocNode,
@@ -137,7 +140,7 @@ const presetFields = (preset: string, name = presetDef(preset)?.name ?? preset):
   name,
 })
 
-/** Makes the clip that a preset's run describes. */
+/** Creates the clip (a preset animation on a layer's timeline) that `run` describes. */
 function addClip(
   it: EngineInstance,
   write: Write,
@@ -165,7 +168,7 @@ const literal = (easing: EasingRef): Easing => ('type' in easing ? easing : PRES
 const clipsOf = (layer: DocNode) => layer.motion.filter(({ type }) => type === 'ANIMATION_PRESET_INSTANCE')
 const bindingOf = ({ rec }: DocNode) => rec.animationStyleBindingId && guidKey(rec.animationStyleBindingId)
 
-/** A binding that made no clip any more is none. */
+/** Removes references to animation styles from layers that have no clips of these styles left. */
 function dropEmptyBindings(write: Write, layers: Iterable<DocNode>) {
   for (const layer of new Set(layers)) {
     const bindings = layer.rec.styleIdsForAnimation
@@ -208,7 +211,7 @@ export const clipCommands = {
         ...(preset !== undefined && presetFields(preset, name)),
         ...(preset === undefined && name !== undefined && { name }),
         ...(props && { componentPropAssignments: props }),
-        // what is typed counts from now on, not the variable
+        // A value typed by the user replaces the variable that was bound to the field.
         ...(startUs !== undefined && {
           timelineOffset: BigInt(timeFrom(startUs)),
           timelineOffsetVar: undefined,
@@ -304,7 +307,7 @@ export const clipCommands = {
   ),
 }
 
-/** A style of this file is a node, the built-in ones have names. */
+/** Returns the reference to an animation style. Styles of this file are nodes with an id, built-in ones have a name. */
 function styleId(it: EngineInstance, style: string): StyleIdForAnimation['animationStyleId'] {
   const node = it.doc.node(style)
   return node ? { guid: node.guid } : { assetRef: { key: style } }

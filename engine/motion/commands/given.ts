@@ -26,11 +26,11 @@ import { joinTracks } from '../keys.ts'
 import { hostOf, isInside, type Moving } from '../moving.ts'
 import { timelineRoot } from '../timeline.ts'
 
-/** What callers give motion's commands, as these take it. */
+/** Arguments of the motion commands: their types, and functions that check and convert them. */
 
 type Run<A> = (it: EngineInstance, args: A, write: Write) => readonly string[] | void
 
-// Fields, values and easings have several forms each: `input.ts` reads them, and says what is wrong
+// Fields, values and easings may be written in several forms. `input.ts` parses them and reports errors.
 export const FIELD = anything(
   'the name of a property as "OPACITY", or {type "INDEXED_ITEM", collection "fills" | "strokes" | "effects", index, field?}',
 )
@@ -40,7 +40,10 @@ export const ids = list(text())
 export const layers = list(text(), 'layers')
 export const timeUs = microseconds()
 
-/** Motion's commands are about what they name, and leave where layers lie alone. */
+/**
+ * Defines a motion command. It sees layers at their animated positions, and may also edit local copies of library
+ * assets.
+ */
 export function motionCommand<S extends Shape>(label: string, takes: S, run: Run<Given<S>>): Command {
   return {
     label,
@@ -59,7 +62,10 @@ export function motionCommand<S extends Shape>(label: string, takes: S, run: Run
   }
 }
 
-/** The stored layers of what a command names, by themselves or by something of their motion. */
+/**
+ * Returns the stored layers that a command's arguments refer to, either directly or by one of their tracks, keyframes
+ * or clips. Only layers with more than one track or clip are included.
+ */
 function hostsIn(it: EngineInstance, given: Readonly<Record<string, unknown>>): Set<DocNode> {
   const found = new Set<DocNode>()
   for (const id of Object.values(given).flat()) {
@@ -76,7 +82,7 @@ export function wrong(it: EngineInstance, name: string): never {
   it.refuse({ code: 'wrong-arguments', name })
 }
 
-/** Whole microseconds, held within a range. */
+/** Rounds a time to whole microseconds, and raises it to at least `least`. */
 export const timeFrom = (value: number, least = 0): number => Math.max(least, Math.round(value))
 
 const find =
@@ -90,7 +96,10 @@ export const valueOf = (field: KeyframeField, value: unknown): KeyframeValue | u
 export const easingOf = (it: EngineInstance, value: unknown): EasingRef | undefined =>
   value == null ? undefined : easingRefFrom(find(it), value)
 
-/** The layers that something can be animated on; refused when none can. */
+/**
+ * Returns those of the layers that can be animated, and refuses the command if there are none. Layers inside instances,
+ * library copies and top-level designs can't.
+ */
 export function animatedLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
@@ -104,7 +113,9 @@ export function animatedLayers(it: EngineInstance, refs: readonly string[]): Doc
   return taken
 }
 
-/** The same, with layers inside instances: they can have keyframes of their own. */
+/**
+ * Returns the layers that can have keyframes, including layers inside instances. Refuses the command if there are none.
+ */
 export function movingLayers(it: EngineInstance, refs: readonly string[]): Moving[] {
   const inside = it.layers(refs).filter(isInside)
   const found = inside.filter(({ top }) => !isLibraryCopy(top) && timelineRoot(top))
@@ -112,7 +123,10 @@ export function movingLayers(it: EngineInstance, refs: readonly string[]): Movin
   return found.length && !stored.length ? found : [...found, ...animatedLayers(it, stored)]
 }
 
-/** Nodes of motion by their ids; unknown ones are passed over, unless all are. */
+/**
+ * Returns the keyframes, tracks or clips with these ids. Unknown ids are skipped, but the command is refused if none is
+ * found.
+ */
 export function motionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
   const found = ids.flatMap((id) => {
     const node = it.doc.node(id)
@@ -123,7 +137,7 @@ export function motionNodes(it: EngineInstance, ids: readonly string[], type: st
   return found
 }
 
-/** The design that a timeline's command names, by itself or by a layer in it. */
+/** Returns the design whose timeline a command refers to, by the design's own id or that of a layer in it. */
 export function designOf(it: EngineInstance, id: string): DocNode {
   const layer = it.doc.node(id)
   const design = layer && timelineRoot(layer)

@@ -38,7 +38,7 @@ import {
 
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
-/** Whether a layer may get a track of a field beside those it has. */
+/** Whether a field of the layer can be animated in addition to those that already have a track. */
 function takes(layer: Moving, field: KeyframeField): boolean {
   const present = new Set(
     trackNodes(layer).flatMap((track) => {
@@ -84,7 +84,10 @@ const pair = (it: EngineInstance, value: readonly number[] | null): Pair | null 
   return x !== undefined && y !== undefined ? [x, y] : wrong(it, 'a handle is [x, y] or null')
 }
 
-/** Keys may pass others while a step is open. Changes reckon from where they were when it began. */
+/**
+ * Returns a time field as it was before the current undo step. A drag changes times relative to these values, since its
+ * keyframes may already have moved past others.
+ */
 const atPress = (
   { doc }: Write,
   node: DocNode,
@@ -110,7 +113,8 @@ export const keyCommands = {
   MOTION_ADD_KEYFRAME: motionCommand(
     'Add keyframe',
     { nodes: optional(layers), field: FIELD, timeUs, value: optional(VALUE), easing: optional(EASING) },
-    // it makes the track, and without a value nothing moves
+    // Creates the field's track if it is missing. Without a value, the keyframe stores the current one, so the layer's
+    // appearance doesn't change.
     (it, args, write) => {
       const field = fieldOf(args.field)
       const made = addKeys(it, write, movingLayers(it, args.nodes ?? it.selection), field, [args])

@@ -30,7 +30,10 @@ function setTimeline(write: Write, design: DocNode, data: Record<string, unknown
   })
 }
 
-/** A design with a timeline of its own: a component shown by itself gets its component's at its first change. */
+/**
+ * Returns the design after making sure that it has its own timeline. A top-level instance uses its component's timeline
+ * until its first change, which copies it.
+ */
 function ownDesign(it: EngineInstance, root: string, write: Write): DocNode {
   const design = designOf(it, root)
   const source = timelineSource(design)
@@ -58,7 +61,7 @@ const ROW = {
   gain: optional(number('0 or more')),
 }
 
-/** Rows go with their last sound. */
+/** Writes a design's sounds, and removes audio tracks that have no sound left. */
 function setSounds(
   write: Write,
   design: DocNode,
@@ -146,7 +149,7 @@ export const timelineCommands = {
         durationUs: us(timeFrom(durationUs, 1)),
       }
       setSounds(write, design, [...audioFills, fill], known ? audioTracks : [...audioTracks, row])
-      // nobody can play a sound backwards
+      // Sounds can't be played backwards, so a timeline that plays to and fro is changed to a loop.
       const playback = design.rec.timelineDefinitions?.entries?.[0]?.data?.playbackStyle
       if (playback === 'PING_PONG') setTimeline(write, design, { playbackStyle: 'LOOP' })
       return [idOf(fill)]
