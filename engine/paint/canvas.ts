@@ -29,82 +29,107 @@ import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { MOST_MARGIN, TilePainter } from './tile-painter.ts'
 import { matrixOf, Tiles, type View } from './tiles.ts'
 
-/** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */
+/**
+ * Views with fewer layers than this are repainted in each frame. That is cheaper than keeping their pixels in tiles.
+ */
 const DIRECT_LAYERS = 300
-/** Time a frame spends on tiles that aren't there yet: little while something moves under the hand. */
+/** Milliseconds per frame for painting missing tiles. */
 const TILE_MS = 32
+/** Milliseconds per frame for painting missing tiles during a drag, so that the drag stays smooth. */
 const TILE_MS_MOVING = 8
-/** The same for what lies around the view, while nothing moves. */
+/** Milliseconds per frame for painting the surroundings of the view, while nothing moves. */
 const SURROUND_MS = 8
-/** The same for pictures that come. */
+/** Milliseconds per frame for taking in images that have just been decoded. */
 const ARRIVING_MS = 24
-/** Nothing is painted anew while the zoom moves and so long after. */
+/**
+ * Milliseconds after the last zoom change before tiles are painted at the new scale. Until then, the old pixels are
+ * shown scaled.
+ */
 const ZOOM_REST_MS = 80
-/** A drag that takes longer to paint shows outlines, and its layers once the pointer rests so long. */
+/**
+ * When a frame of a drag takes longer than this many milliseconds, the drag shows stand-ins instead of repainting its
+ * layers.
+ */
 const SLOW_MS = 100
+/** Milliseconds that the pointer has to rest in a slow drag before the layers are painted again. */
 const DRAG_REST_MS = 120
-/** A drag of more layers than this moves a picture of them, which takes so much of a frame until it is painted. */
+/** Drags of more layers than this move a single image of the layers instead of repainting them. */
 const MOST_CARRIED = 1500
+/** The same limit when the processor paints instead of the graphics card. */
 const MOST_CARRIED_SOFTWARE = 400
+/** Milliseconds per frame for painting the image of the dragged layers. */
 const LIFT_MS = 16
-/** No gesture changes the zoom by this factor in one step. */
+/**
+ * A zoom change by at least this factor in one frame is a jump, for example "Zoom to fit", and not part of a gesture.
+ */
 const ZOOM_JUMP = 1.9
-/** What nobody used for so long is let go. */
+/** Cached pixels and recordings are released after this many milliseconds without use. */
 const UNUSED_MS = 30_000
-/** Changes of the zoom that follow each other this quickly belong to one gesture. */
+/** Zoom changes that follow each other within this many milliseconds belong to one gesture. */
 const GESTURE_MS = 150
 
-/** What a stage draws with. */
+/** The canvas, surfaces and painter that a prototype's stage draws a frame with. */
 export interface StageFrame {
   readonly canvas: Canvas
   readonly surface: Surface
-  /** Null where pixels are only made to be read. */
+  /** Null when the frame is only drawn to read its pixels, not to be shown. */
   readonly surfaces: Surfaces | null
   readonly painter: PagePainter
 }
 
-/** Draws in place of the page while a prototype runs. */
+/** Draws a running prototype on the canvas instead of the page. */
 export interface Staged {
-  /** Answers what of the canvas looks different, in device pixels; null: all of it. */
+  /**
+   * Draws a frame. Returns the part of the canvas that changed, in device pixels, or null if all of it may have
+   * changed.
+   */
   draw(frame: StageFrame): Box | null
-  /** Lets go of pixels that nobody needed since then. */
+  /** Releases cached pixels that weren't used since the given time. */
   sweep(since: number): void
-  /** The surfaces go: what it keeps of them must go first. */
+  /** Releases everything that depends on the drawing surfaces. Called before the surfaces are destroyed. */
   end(): void
 }
 
-/** The visible canvas: its graphics context, the kept pixels, and what is drawn over them each frame. */
+/**
+ * Paints the visible canvas: the page, partly from cached tiles, and the editor's overlays such as selection outlines.
+ */
 export class CanvasPainter implements CanvasView {
   element: HTMLCanvasElement
   readonly painter: PagePainter
   readonly pen: CanvasPen
   unfinished = false
-  /** Does what can wait until the page rests, until a time, and answers whether that's all; null for nothing. */
+  /**
+   * Paints the surroundings of the view while the page rests. Takes the time to stop at and returns whether all is
+   * painted. Null when nothing is left to paint.
+   */
   #surround: ((until: number) => boolean) | null = null
   stage: Staged | null = null
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
-  /** The surface's own: each call for it makes another object. */
+  /** The canvas of `#surface`, kept because each `getCanvas()` call creates another object. */
   #canvas: Canvas | null = null
   #tiles: Tiles | null = null
-  /** The surfaces are in Display P3. */
+  /** Whether the surfaces use the Display P3 colour space. */
   #p3 = false
-  /** No frame has shown the document yet. */
+  /** Whether the document has been loaded but not drawn yet. */
   #unshown = false
   #zoom = 0
   #zoomed = Number.NEGATIVE_INFINITY
   #zooming = false
-  /** When something on the page last looked different. */
+  /** Time when something on the page last changed its appearance. */
   #harmed = 0
-  /** Where the page lay in the last frame. */
+  /** The page and its position on the canvas in the last frame. */
   #place = { page: '', x: 0, y: 0, box: { x: 0, y: 0, width: 0, height: 0 } }
-  /** What the hand uncovers is painted over several frames, so that its next move doesn't wait for that. */
+  /**
+   * Whether newly visible parts are painted over several frames, so that the next pointer move doesn't have to wait for
+   * them.
+   */
   #gradual = false
-  /** Milliseconds that the last view took which was painted without tiles. */
+  /** Milliseconds that it took to paint the last view without tiles. */
   #direct = 0
-  /** The page's colour in the last frame that showed tiles. */
+  /** The page colour that the cached tiles were painted on. */
   #ground: Float32Array | null = null
-  /** The drag moves more than can be painted in a frame. */
+  /** Whether the current drag moves more layers than can be painted in a frame. */
   #slow = false
   #frame = 0
   #drawn = 0
@@ -193,7 +218,7 @@ export class CanvasPainter implements CanvasView {
     this.#tiles?.clear()
   }
 
-  /** Texts look different now: the old ones show until the new ones are painted. */
+  /** Repaints all texts, for example after a font has loaded. Old tiles stay visible until the new ones are painted. */
   textsChanged() {
     this.pen.fontsChanged()
     this.painter.clear()
@@ -210,11 +235,11 @@ export class CanvasPainter implements CanvasView {
     this.it.redraw()
   }
 
-  /** Shows what an element shows now in place of a layer's poster. */
+  /** Shows the current frame of a video or animation in place of the layer's poster image. */
   presentMedia(layer: Layer, element: MediaElement): boolean {
     if (!this.#surface || !this.painter.media.take(layer, element, this.software ? null : this.#surface))
       return false
-    // a stage paints such a layer by itself
+    // a running prototype paints its media layers itself and only needs a new frame
     if (this.stage) this.it.redraw()
     else this.it.doc.refresh(layer)
     return true
@@ -224,15 +249,18 @@ export class CanvasPainter implements CanvasView {
     for (const layer of this.painter.media.forget(element)) this.it.doc.refresh(layer)
   }
 
-  /** `again`: some pictures have just come, and their layers alone are painted anew. */
+  /**
+   * Draws a frame. `again` is set when the frame only follows up on images that have just arrived: then only their
+   * layers are repainted.
+   */
   render(again = false) {
     if (this.#surface && this.#p3 !== this.#showsP3) {
-      // the same numbers are other colours now
+      // the same colour values mean other colours in the new colour space, so all is painted again
       this.painter.clear()
       this.moveTo(this.element)
     }
     const [surface, canvas] = [this.#surface, this.#canvas]
-    // behind another tab the element has no pixels: whoever gives them back has all drawn
+    // a canvas in a hidden tab may have no pixels; the page is redrawn when it gets them back
     if (!surface || !canvas || !this.element.width) return
     const start = performance.now()
     const { it } = this
@@ -279,7 +307,7 @@ export class CanvasPainter implements CanvasView {
     this.#frame = performance.now() - start
   }
 
-  /** Lets go of what no frame needed for a while; the pixels of the view stay. */
+  /** Releases cached pixels and recordings that no frame has used for a while. The current view keeps its pixels. */
   #sweep() {
     const since = performance.now() - roomFor(UNUSED_MS)
     this.it.release('unused')
@@ -289,13 +317,13 @@ export class CanvasPainter implements CanvasView {
     dropCopies(since)
   }
 
-  /** The page under the chrome: straight onto the canvas, or through kept pixels. */
+  /** Draws the page below the editor's overlays, either directly or from cached tiles. */
   #drawPage(canvas: Canvas, page: DocNode, start: number, behind: boolean, again: boolean) {
     const { it } = this
     const { ratio } = it.viewport
     const { x, y, zoom } = it.camera
     const scale = zoom * ratio
-    // whole pixels, as kept ones have: between them every edge of a design shows a fringe
+    // round to whole device pixels as tiles do: at fractional positions, all straight edges would be blurred
     const [left, top] = [Math.round(x * ratio), Math.round(y * ratio)]
     const { width, height } = this.element
     const box = { x: -left / scale, y: -top / scale, width: width / scale, height: height / scale }
@@ -303,7 +331,7 @@ export class CanvasPainter implements CanvasView {
     const last = this.#place
     if (last.page !== page.key) this.#gradual = false
     else if (zoom !== this.#zoom)
-      // only where nothing would be missing meanwhile
+      // paint gradually only if cached pixels of another scale cover the view meanwhile
       this.#gradual =
         this.software &&
         (behind || this.#isSlow(page, last.box)) &&
@@ -311,7 +339,7 @@ export class CanvasPainter implements CanvasView {
     else if (last.x !== left || last.y !== top) this.#gradual = this.software
     this.#place = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {
-      // a jump to another zoom is painted at once, a gesture when it rests
+      // a jump to another zoom is painted at once, a zoom gesture only when it rests
       const step = Math.max(zoom / this.#zoom, this.#zoom / zoom)
       this.#zooming = this.#tiles!.has(page.key) && (step < ZOOM_JUMP || start - this.#zoomed < GESTURE_MS)
       this.#zoomed = start
@@ -323,7 +351,8 @@ export class CanvasPainter implements CanvasView {
     if (scene.takeReordered()) this.#tiles!.reordered(page.key)
     this.#tiles!.harm(page.key, damage)
     const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
-    // the processor paints each pixel itself: there even a short list is worth keeping
+    // without a graphics card blurs are slow, so even views with few layers are kept in tiles if they have blurred
+    // backgrounds
     const blurs = few && this.software ? scene.damage.backdropsAt(box) : null
     const keeps = !!blurs?.every(({ reach }) => reach * scale <= MOST_MARGIN)
     const rests = start - this.#zoomed > ZOOM_REST_MS
@@ -331,24 +360,24 @@ export class CanvasPainter implements CanvasView {
       this.#drawPixels(canvas, page, box, it.view.pixelPreview)
     else if (few && !(keeps && (rests || this.#gradual))) {
       canvas.clear(pageColor(page, it.theme))
-      // as tiles are painted, so that round edges are the same
+      // use the same memory writes as for tiles, so that rounded edges look identical
       const room = this.#memoryOf({ x: 0, y: 0, width, height })
       this.painter.paint(canvas, page, box, matrixOf(view), 0, Number.POSITIVE_INFINITY, room)
       this.#direct = performance.now() - start
-      // what lies beyond the canvas is missing in blurs at its edge
+      // blurs near the canvas's edge lack the layers beyond it: paint them again from tiles once the zoom rests
       if (keeps && blurs!.some((blur) => !contains(box, grown(blur.box, blur.reach))))
         this.#surround = () => this.#renewRested()
     } else this.#drawTiles(canvas, view, start, few && rests, again)
   }
 
-  /** Asks for another frame once the zoom surely rests. */
+  /** Requests another frame once the zoom gesture is over. Returns whether it is. */
   #renewRested(): boolean {
     const rests = performance.now() - this.#zoomed > GESTURE_MS
     if (rests) this.it.redraw()
     return rests
   }
 
-  /** Whether a few layers, such as blurred ones, took long to paint at the last zoom. */
+  /** Whether painting the view took long at the last zoom, for example because of blurs. */
   #isSlow(page: DocNode, box: Box): boolean {
     return Math.max(this.#direct, this.#tiles!.costOf(page.key, box)) > TILE_MS
   }
@@ -357,11 +386,11 @@ export class CanvasPainter implements CanvasView {
     const { it } = this
     const { page, scale } = view
     const tiles = this.#tiles!
-    // panels hide the rest: it is painted when they go
+    // skip what panels cover; it is painted when they close
     const seen = this.#seen
     const box = onPage(seen, view)
     const shown = pageColor(page, it.theme)
-    // every tile has it under its layers
+    // tiles contain the page colour, so they are dropped when it changes
     if (shown.some((channel, i) => channel !== this.#ground?.[i])) {
       tiles.clear()
       this.#ground = shown
@@ -372,9 +401,9 @@ export class CanvasPainter implements CanvasView {
     if (lift && !lift.ready) lift.prepare(start + LIFT_MS, color)
     const zooming = !whole && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
     const dragging = this.#slow && (start - this.#harmed < DRAG_REST_MS || lift?.ready === false)
-    // a large document takes many frames to paint: its stand-ins don't wait for the first of them
+    // painting a large document takes many frames: show simple boxes for its layers at once
     const opening = this.#unshown && it.owesLayout && !whole
-    // so few layers are painted at once, unless the next move waits for that
+    // few layers are painted in one go, unless that would delay the next pointer move
     const atOnce = whole && !lift && !this.#gradual
     const budget = atOnce ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
     const now = !lift && (whole || gesture || it.busy || again)
@@ -401,12 +430,12 @@ export class CanvasPainter implements CanvasView {
     return !!this.#surround && !this.it.busy
   }
 
-  /** While the page rests: what its next move uncovers is there then. */
+  /** Paints tiles around the view while the page rests, so that they are ready when the user scrolls. */
   surround() {
     if (this.#surround?.(performance.now() + SURROUND_MS)) this.#surround = null
   }
 
-  /** What no panel covers, in whole device pixels. */
+  /** The part of the canvas that no panel covers, in whole device pixels. */
   get #seen(): Box {
     const { seen, viewport } = this.it
     const { ratio } = viewport
@@ -415,7 +444,7 @@ export class CanvasPainter implements CanvasView {
     return { x, y, width: right - x, height: Math.ceil((seen.y + seen.height) * ratio) - y }
   }
 
-  /** The canvas's own pixels within a part of it, where they lie in memory. */
+  /** Returns a part of the canvas as writable memory, or null when the graphics card holds the pixels. */
   #memoryOf({ x, y, width, height }: Box): PixelRoom | null {
     const { pixels } = this.#surfaces!
     if (!pixels) return null
@@ -425,7 +454,10 @@ export class CanvasPainter implements CanvasView {
     return { renew: () => pixels(this.#surface!), width: this.element.width, left, top, right, bottom }
   }
 
-  /** The layers under the hand as a picture of their own, when they are too many to paint in each frame. */
+  /**
+   * Returns the image of the dragged layers that moves in their place, or null if they are few enough to paint in each
+   * frame.
+   */
   #lifted(view: View): Lift | null {
     const carried = this.it.input?.gesture?.carried
     if (this.#lift && !(this.#lift.serves(view, carried) && (carried || this.#lift.ready))) this.#dropLift()
@@ -446,7 +478,7 @@ export class CanvasPainter implements CanvasView {
     this.#lift = null
   }
 
-  /** The page as it will look in pixels: drawn small, then enlarged without smoothing. */
+  /** Draws the pixel preview: the page rendered at export size, then enlarged without smoothing. */
   #drawPixels(canvas: Canvas, page: DocNode, view: Box, density: number) {
     const { kit } = this.it
     canvas.clear(pageColor(page, this.it.theme))
@@ -487,7 +519,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   contextLost() {
-    // in the event itself: afterwards every call on the lost context floods the console
+    // abandon the context within the event: later calls on a lost context flood the console with errors
     this.#surfaces?.abandon()
     this.#close()
   }
@@ -514,7 +546,7 @@ export class CanvasPainter implements CanvasView {
     this.#close()
   }
 
-  /** Kept pixels and recordings, as far as they can be told. */
+  /** Estimated bytes of cached tiles and recordings. */
   usedBytes(): number {
     return (this.#tiles?.count ?? 0) * TILE * TILE * 4 + this.painter.pictures * 8192
   }
@@ -524,11 +556,11 @@ export class CanvasPainter implements CanvasView {
       gfx: this.software ? 'software' : 'webgl2',
       frame: this.#frame,
       layers: this.#drawn,
-      /** 1 while parts of the view are still to be painted. */
+      /** Whether parts of the view are still to be painted: 1 or 0. */
       unfinished: this.unfinished || picturesArrive() ? 1 : 0,
       pictures: this.painter.pictures,
       tiles: this.#tiles?.count ?? 0,
-      // these four only ever rise
+      // the next four are totals that only ever increase
       layersPainted: this.#layersPainted,
       tilesPainted: this.#tilePainter?.painted ?? 0,
       recorded: this.painter.recorded,
@@ -562,10 +594,10 @@ function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array 
   const own = page?.rec.backgroundEnabled === false ? undefined : page?.rec.backgroundColor
   const { r, g, b, a } = shownPageColor(own ?? DEFAULT_PAGE_COLOR, theme === 'DARK' ? 'dark' : 'light')
   const opacity = own ? a * (page?.rec.backgroundOpacity ?? 1) : 1
-  // nothing lies behind a page but white
+  // blend a translucent page colour with white, which is behind every page
   const over = (channel: number) => channel * opacity + (1 - opacity)
   if (!page || !isP3(page)) return Float32Array.of(over(r), over(g), over(b), 1)
-  // canvases are cleared in sRGB, where such a colour may lie outside 0 to 1
+  // `clear` expects sRGB, where a Display P3 colour can have channels outside 0 to 1; let the library convert it
   const paint = new (kit().Paint)()
   paint.setColorComponents(over(r), over(g), over(b), 1, colorSpaceOf(page))
   const color = paint.getColor()

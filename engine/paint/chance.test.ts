@@ -13,7 +13,7 @@ const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, 
 const box = (guid: string, parent: string, x: number, y: number, more = {}) =>
   layer(guid, parent, guid, { transform: at(x, y), fillPaints: fill(1, 0, 0), ...more })
 
-/** Each was shown wrong once: the layers, and what was done with them from frame to frame. */
+/** Cases that were once painted wrongly: the initial layers, then the calls made before each frame. */
 test.each<[string, EngineNodeChange[], ...Call[][]]>([
   [
     'a layer that moves while another one comes',
@@ -291,7 +291,7 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
   expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
 })
 
-test('round edges are smoothed in a first frame as in all others, and beside frosted glass', () => {
+test('round edges look the same in the first frame as in later ones, also next to a background blur', () => {
   const ellipse = box('1:1', '0:1', 245, 78, { type: 'ELLIPSE', size: { x: 73, y: 85 } })
   const effects = [{ type: 'BACKGROUND_BLUR', visible: true, radius: 12 }]
   const glass = box('1:2', '0:1', 20, 20, { fillPaints: [], effects })
@@ -305,7 +305,7 @@ test('round edges are smoothed in a first frame as in all others, and beside fro
   beside!.end()
 })
 
-test('steps that each change most of the view, without a frame between them, and what follows', () => {
+test('several changes of most of the view before one frame, and the frames after it', () => {
   const boxes = Array.from({ length: 24 }, (_, i) =>
     box(`1:${i + 1}`, '0:1', (i % 6) * 80, Math.floor(i / 6) * 80, { cornerRadius: i, strokeWeight: 2 }),
   )
@@ -328,11 +328,11 @@ test('steps that each change most of the view, without a frame between them, and
 
 const STEPS = 30
 
-// of those that take under a second: some happen to have many blurs in patterns
+// Seeds whose run takes less than a second. Others happen to create many slow blurs in patterns.
 const SEEDS = [5, 7, 19, 24, 41, 42, 43, 54, 56, 57]
 
 test.each(SEEDS)(
-  'whatever people do, the canvas shows what a fresh engine paints (%i)',
+  'after random edits the canvas equals that of a newly opened document (seed %i)',
   (seed) => {
     const found = hunt(seed, STEPS)
     if (!found) return

@@ -5,7 +5,7 @@ import { startStage, WIDTH } from './chance/stage.ts'
 
 beforeAll(startStage)
 
-test('what lies in a thousand groups is painted where it lies', () => {
+test('a layer nested in a thousand groups is painted at its position', () => {
   const box = (at: number) => ({
     size: { x: 100, y: 100 },
     transform: { m00: 1, m01: 0, m02: at, m10: 0, m11: 1, m12: at },

@@ -1,22 +1,25 @@
 import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Layer, Matrix } from '../layer.ts'
 
-/** The painters call each other for every level, and some hundreds of levels end the stack. */
+/** Deepest nesting that is painted recursively. Some hundred levels more would overflow the call stack. */
 const MOST_LEVELS = 200
 
 interface Waiting {
   layer: Layer
-  /** From its parent's space to the one in which the way began. */
+  /** Converts from the coordinates of the layer's parent to those of the outermost layer's parent. */
   matrix: Matrix
 }
 const NOTHING: readonly Waiting[] = []
 
-/** The way from a layer down to what lies in it. What lies too deep is painted after the layers around it, unclipped. */
+/**
+ * Tracks how deeply nested the layer being painted is. Layers below `MOST_LEVELS` are postponed: they are painted after
+ * their ancestors, without their clipping.
+ */
 export class Descent {
   readonly #way: Layer[] = []
   #waiting: Waiting[] = []
 
-  /** False when the layer has to wait. */
+  /** Enters a layer before it is painted. Returns false if it is nested too deeply and has been postponed. */
   enter(layer: Layer): boolean {
     const way = this.#way
     if (way.length < MOST_LEVELS) return way.push(layer) > 0
@@ -25,7 +28,7 @@ export class Descent {
     return false
   }
 
-  /** Answers what has waited, once the way is back where it began. */
+  /** Leaves a painted layer. After the outermost one, returns the layers that were postponed. */
   leave(): readonly Waiting[] {
     const way = this.#way
     way.pop()

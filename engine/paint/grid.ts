@@ -1,27 +1,33 @@
 import { cut } from '../../src/shared/geometry/matrix.ts'
 import type { Box } from '../layer.ts'
 
-/** A tile's side in device pixels. */
+/** Width and height of a tile in device pixels. */
 export const TILE = 512
 
-/** How tiles lie on a page: the one in column 0 and row 0 begins at `left` and `top`, in whole device pixels. */
+/**
+ * A grid of tiles on a page at one scale. `left` and `top` are the corner of the tile in column 0 and row 0, in whole
+ * device pixels from the page's origin.
+ */
 export interface Grid {
   scale: number
   left: number
   top: number
 }
 
-/** The place of one tile. */
+/** The position of a tile in its grid. */
 interface Cell {
   level: Grid
   column: number
   row: number
 }
 
-/** As few tiles as can cover a view, which lies in their middle: what they reach beyond it is painted as well. */
+/**
+ * Returns a grid that covers a view with as few tiles as possible. The view is in their middle, so that short scrolls
+ * to any side need no other tile.
+ */
 export function gridFor(view: Box, scale: number): Grid {
   const begin = (start: number, length: number) => {
-    // a pixel more on each side: a view that ends with a tile would need the next one by a hair
+    // add a pixel on each side: rounding could otherwise make a view reach into one more tile
     const covered = Math.ceil((length + 2) / TILE) * TILE
     return Math.round(start - (covered - length) / 2)
   }
@@ -32,7 +38,7 @@ export function gridFor(view: Box, scale: number): Grid {
   }
 }
 
-/** Columns and rows of the tiles that meet a box of the page. */
+/** Yields the columns and rows of the tiles that overlap a box of the page. */
 export function* cellsOf(box: Box, { scale, left, top }: Grid): Generator<[column: number, row: number]> {
   const cell = (at: number, begin: number) => (at * scale - begin) / TILE
   const [right, bottom] = [cell(box.x + box.width, left), cell(box.y + box.height, top)]
@@ -40,7 +46,7 @@ export function* cellsOf(box: Box, { scale, left, top }: Grid): Generator<[colum
     for (let column = Math.floor(cell(box.x, left)); column < right; column++) yield [column, row]
 }
 
-/** Where a tile lies on the page. */
+/** Returns the area of the page that a tile covers. */
 export function boxOf({ level, column, row }: Cell): Box {
   const { scale, left, top } = level
   const size = TILE / scale
@@ -49,12 +55,12 @@ export function boxOf({ level, column, row }: Cell): Box {
 
 /** All pixels of a tile. */
 export const WHOLE: Box = { x: 0, y: 0, width: TILE, height: TILE }
-/** Of a pixel: places that went through divisions are off by less. */
+/** Tolerance for rounding errors, in pixels. */
 const HAIR = 1e-4
 
 export const isEmpty = ({ width, height }: Box): boolean => width <= 0 || height <= 0
 
-/** The pixels of a tile that lie in a part of the page. */
+/** Returns the pixels of a tile that show a part of the page. */
 export function pixelsOf({ level, column, row }: Cell, part: Box): Box {
   const x = part.x * level.scale - level.left - column * TILE
   const y = part.y * level.scale - level.top - row * TILE
@@ -64,14 +70,14 @@ export function pixelsOf({ level, column, row }: Cell, part: Box): Box {
   return cut(WHOLE, { x: left, y: top, width: right - left, height: bottom - top })
 }
 
-/** Where pixels of a tile lie on the page. */
+/** Returns the part of the page that some pixels of a tile show. */
 export function partOf(cell: Cell, { x, y, width, height }: Box): Box {
   const box = boxOf(cell)
   const { scale } = cell.level
   return { x: box.x + x / scale, y: box.y + y / scale, width: width / scale, height: height / scale }
 }
 
-/** The pixels whose middle lies in a part of the canvas. */
+/** Returns the pixels whose centres are inside a box on the canvas. */
 export function middles({ x, y, width, height }: Box): Box {
   const [left, top] = [Math.ceil(x - 0.5), Math.ceil(y - 0.5)]
   return {

@@ -17,7 +17,10 @@ const box = (name: Name, more = {}) => {
   return layer(ids[name], '1:1', { red: '#', green: '%', blue: "'" }[name], { fillPaints, ...more })
 }
 
-/** Three boxes in a row from 20, 20 on, each 100 wide and 20 over the one before: they begin at 20, 100 and 180. */
+/**
+ * An auto-layout row at 20, 20 with three boxes of 100 × 100. Each overlaps the previous one by 20, so they start at x
+ * = 20, 100 and 180.
+ */
 const row = (more = {}) =>
   layer('1:1', '0:1', '!', {
     type: 'FRAME',
@@ -140,7 +143,7 @@ const cases: Record<string, Case> = {
 }
 
 test.each(Object.entries(cases))(
-  'what is dragged along a flow lies in front until it is let go: %s',
+  'layers dragged within auto layout are painted in front until they are dropped: %s',
   (_, { layers, drags, by, modifiers, during, rest }) => {
     const stage = open({ layers: documentOf(...layers).nodeChanges, steps: [] })
     const step = (what: string, seen: Seen[], ...calls: Call[]) => {
@@ -148,7 +151,7 @@ test.each(Object.entries(cases))(
       for (const [x, y, color] of seen) expect(colorAt(stage, x, y), `${what} at ${x}, ${y}`).toBe(color)
       expect(compare(stage, 0)?.what, what).toBeUndefined()
     }
-    // where no mask lies over it
+    // points on each box that no mask covers
     const [x, y] = { red: [60, 100], green: [150, 30], blue: [240, 30] }[drags[0]!] as [number, number]
     const press = [pointer(PointerType.MOVE, x, y), pointer(PointerType.DOWN, x, y)]
     try {
@@ -157,7 +160,7 @@ test.each(Object.entries(cases))(
         step('during', during, ...press, pointer(PointerType.MOVE, x + by, y, modifiers))
         step('outside', [], pointer(PointerType.MOVE, x, 280, modifiers))
         step('back', during, pointer(PointerType.MOVE, x + by, y, modifiers))
-        // where it was: nothing but the order changes at the end
+        // back at the original position, only the paint order changes when the drag ends
         step('at home', [], pointer(PointerType.MOVE, x, y), ['paint'], ['wait', 600])
         step(end, rest, pointer(end === 'Escape' ? PointerType.CANCEL : PointerType.UP, x, y))
       }

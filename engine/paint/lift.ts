@@ -5,27 +5,28 @@ import { type PagePainter, placed } from './page.ts'
 import type { Surfaces } from './surfaces.ts'
 import type { View } from './tiles.ts'
 
-/** What of the carried layers lies this share of the view beyond its edges comes along. */
+/** How far dragged layers are painted beyond the view's edges, as a share of the view's shorter side. */
 const MARGIN = 0.25
 
 interface Sheet {
   readonly surface: Surface
   readonly box: Box
-  /** Device pixels beyond the view's edges. */
+  /** Device pixels that the image extends beyond each edge of the view. */
   readonly margin: number
-  /** Where painting goes on; −1 when it is done. */
+  /** Index of the layer to continue painting with, or −1 when the image is complete. */
   next: number
 }
 
 /**
- * More layers under the hand than a frame can paint: they are painted once, apart from the page, and slide over it
- * as one picture. Meanwhile they lie in front of everything; where the pointer rests, the true picture follows.
+ * Images for dragging more layers than a frame can paint: one of the page without them, and one of the dragged layers,
+ * which moves over it. Meanwhile the dragged layers appear in front of everything; once the pointer rests, the page is
+ * painted as it really is.
  */
 export class Lift {
   readonly #start: Vector
   readonly #inOrder: DocNode[]
 
-  /** Null when there is no memory for it. */
+  /** Returns null if there isn't enough memory for the images. */
   static of(painter: PagePainter, surfaces: Surfaces, view: View, nodes: readonly DocNode[]): Lift | null {
     const { box, scale, x, y } = view
     const sheet = (margin: number): Sheet | null => {
@@ -64,7 +65,7 @@ export class Lift {
     return { x: m02, y: m12 }
   }
 
-  /** How far the layers went since they were lifted, on the page. */
+  /** How far the layers have been dragged since the images were created, in page units. */
   get #way(): Vector {
     const { x, y } = this.#place
     return { x: x - this.#start.x, y: y - this.#start.y }
@@ -74,7 +75,7 @@ export class Lift {
     return this.ground.next === -1 && this.load.next === -1
   }
 
-  /** Layers that it doesn't hold may have come into view. */
+  /** Whether the layers were dragged so far that some which aren't in the image may have come into view. */
   get strayed(): boolean {
     const { x, y } = this.#way
     return Math.max(Math.abs(x), Math.abs(y)) * this.view.scale > this.load.margin
@@ -91,7 +92,7 @@ export class Lift {
     return sameView && nodes === this.nodes && nodes[0]!.page === page
   }
 
-  /** Paints on until the time is up. */
+  /** Continues painting the two images until the given time. */
   prepare(until: number, pageColor: Float32Array) {
     const { painter, ground, load } = this
     const { page, scale } = this.view
@@ -105,7 +106,7 @@ export class Lift {
     if (ground.next >= 0 || load.next < 0) return
     const canvas = load.surface.getCanvas()
     if (!load.next) canvas.clear(painter.it.kit.TRANSPARENT)
-    // they go on moving while they are painted
+    // the layers keep moving while they are painted, so follow them
     const way = this.#way
     const box = { ...load.box, x: load.box.x + way.x, y: load.box.y + way.y }
     load.next = painter.paintAlone(canvas, page, this.#inOrder, box, placed(scale, box), load.next, until)

@@ -7,7 +7,7 @@ export type MediaElement = HTMLVideoElement | HTMLCanvasElement
 export const mediaSize = (element: MediaElement): [width: number, height: number] =>
   'videoWidth' in element ? [element.videoWidth, element.videoHeight] : [element.width, element.height]
 
-/** The frames that playing videos and animations show in place of their posters, one image a layer. */
+/** Current frames of playing videos and animations, shown in place of their poster images. One image per layer. */
 export class MediaFrames {
   readonly #frames = new Map<Layer, { element: MediaElement; image: Image }>()
 
@@ -19,7 +19,10 @@ export class MediaFrames {
     return this.#frames.get(layer)?.image
   }
 
-  /** Takes what the element shows now; `card` is the surface on the graphics card, where there is one. */
+  /**
+   * Copies the current frame of a video or animation. `card` is the graphics card's surface, or null if the processor
+   * paints.
+   */
   take(layer: Layer, element: MediaElement, card: Surface | null): boolean {
     const [width, height] = mediaSize(element)
     const old = this.imageOf(layer)
@@ -37,7 +40,10 @@ export class MediaFrames {
     return true
   }
 
-  /** Lets go of an element's frames, without one of all; answers the layers that show their posters again. */
+  /**
+   * Releases the frames of one media element, or of all if none is given. Returns the layers that show their posters
+   * again.
+   */
   forget(element?: MediaElement): Layer[] {
     const layers: Layer[] = []
     for (const [layer, frame] of this.#frames) {

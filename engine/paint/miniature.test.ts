@@ -11,10 +11,10 @@ beforeAll(async () => {
 
 const SIDE = 40
 const FAR = 1 / 20
-/** So many times nearer, the painters draw everything. */
+/** How many times larger the expected image is painted. At that size the painters draw every detail. */
 const NEARER = 10
 
-/** The page in `SIDE` × `SIDE` pixels, each the mean of `times` × `times`. */
+/** Returns the page in `SIDE` × `SIDE` pixels. Each is the average of `times` × `times` painted pixels. */
 function picture(layers: Drawn[], times: number, inMemory = false) {
   const it = engineOf(kit, layers)
   const width = SIDE * times
@@ -75,7 +75,7 @@ const frame = (fields: Drawn, ...children: Drawn[]): Drawn => ({
   children,
   ...fields,
 })
-/** Sticks out of its frame. */
+/** A layer that extends beyond its frame. */
 const out = (fields: Drawn = {}): Drawn => ({ x: 200, y: 200, w: 400, h: 400, fillPaints: [RED], ...fields })
 const stroked = (strokeAlign: 'INSIDE' | 'OUTSIDE', strokeWeight: number) => ({
   strokePaints: [BLACK],
@@ -83,7 +83,7 @@ const stroked = (strokeAlign: 'INSIDE' | 'OUTSIDE', strokeWeight: number) => ({
   strokeAlign,
 })
 
-// with how many layers are drawn one by one: a miniature counts once
+// the optional number is how many layers are drawn one by one; a layer simplified with all its children counts as one
 test.each<[string, Drawn, number?]>([
   [
     'frames that cut off',

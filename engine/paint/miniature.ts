@@ -16,33 +16,36 @@ import { cornersOf } from '../look/outline.ts'
 import { isOpaque, isShown, setPaint } from '../look/paints.ts'
 import { drawTiny, type FillBox, SPECK } from './specks.ts'
 
-/** Nearer than this, too many layers have details that show. */
+/** Largest scale at which pages are painted in a simplified way. Above it, too many layers have visible details. */
 export const MINIATURE_SCALE = 1 / 16
 
-/** In device pixels: a corner that is as good as sharp, and a stroke or a shadow's blur that only tints an edge. */
+/** Corner radius, in device pixels, up to which a corner is drawn as a sharp one. */
 const MOST_RADIUS = 1
+/** Stroke width or shadow blur, in device pixels, up to which it is drawn as plain rectangles. */
 const MOST_EDGE = 0.5
-/** A blurred edge lays as much colour outside as a hard one that lies so many σ further out. */
+/** A blurred shadow covers as much as a sharp one that is larger by this share of the blur's σ on each side. */
 const BLUR_SHARE = 0.4
 const SHADOW: Color = { r: 0, g: 0, b: 0, a: 0.25 }
 
 const BOXES = new Set(['FRAME', 'GROUP', 'RECTANGLE', 'ROUNDED_RECTANGLE', 'SYMBOL', 'INSTANCE', 'SECTION'])
 
-/** Equal instances have one picture. */
+/** Returns the layer whose recording can be used for an instance: instances that look the same share one. */
 export const shownAs = (layer: Layer): Layer =>
   (layer.node.type === 'INSTANCE' ? hooks.paintedAs(layer) : null) ?? layer
 
 /**
- * From far, corners, strokes and shadows are smaller than a pixel, and a design is little but upright boxes in boxes.
- * Filling those takes a fraction of the time of outlines, clips and blurs. Whatever does show goes to the painters.
+ * Paints layers at a scale where corners, strokes and shadows are smaller than a pixel. Most of a design is then
+ * upright boxes within boxes, and filling rectangles takes a fraction of the time of outlines, clips and blurs. Layers
+ * with visible details are left to the normal painters.
  */
 export class Miniature {
-  /** On the page: where the space of the layers in turn begins, and what of it they may paint. */
+  /** Page position of the parent whose children are being painted. */
   #x = 0
   #y = 0
+  // The area of the page that these children may paint: the region, cut by the frames around them.
   #room: Box
 
-  /** The canvas and `fill` stand in the page's space. */
+  /** `canvas` and `fill` use page coordinates. */
   constructor(
     private readonly canvas: Canvas,
     private readonly look: Look,
@@ -52,13 +55,13 @@ export class Miniature {
     this.#room = region
   }
 
-  /** False leaves a top layer to the painters. */
+  /** Paints a top-level layer. Returns false if the normal painters have to do it. */
   draw(layer: Layer): boolean {
     const depth = this.canvas.getSaveCount()
     try {
       return this.#draw(layer)
     } catch {
-      // they leave out only the layer that fails, and say which it is
+      // the normal painters report which nested layer fails and skip only that one
       this.canvas.restoreToCount(depth)
       this.#x = this.#y = 0
       this.#room = this.region
@@ -169,7 +172,7 @@ export class Miniature {
     const part = this.#onPage(box)
     if (!part) return
     canvas.save()
-    // smooth clips are slow, and most layers need none
+    // smooth clipping is slow, so clip only layers that extend beyond the visible area
     if (this.#room !== this.region && part.width * part.height < box.width * box.height * 0.999) {
       const { x, y, width, height } = this.#room
       canvas.clipRect(look.kit.XYWHRect(x, y, width, height), look.kit.ClipOp.Intersect, true)
@@ -184,7 +187,7 @@ export class Miniature {
     if (part) this.fill(part, color, opacity, mode)
   }
 
-  /** What may be painted of a box. */
+  /** Returns the visible part of a box in page coordinates, or null if it is clipped away. */
   #onPage(box: Box): Box | null {
     const room = this.#room
     const x = Math.max(room.x, this.#x + box.x)
@@ -197,7 +200,7 @@ export class Miniature {
 
 const isColor = (paint: Paint) => (paint.type ?? 'SOLID') === 'SOLID' && !blends(paint.blendMode)
 
-/** Whether a box looks the same as filled rectangles, one over the other. */
+/** Whether a layer looks the same when it is drawn as filled rectangles. */
 function hasNoDetails(layer: Layer, scale: number): boolean {
   const { children } = layer
   const mode = layer.get('blendMode')
@@ -229,7 +232,7 @@ function isFaint(effect: Effect, layer: Layer, scale: number): boolean {
   if (effect.type === 'BACKGROUND_BLUR') return blur < LEAST_SIGMA
   if (effect.type !== 'DROP_SHADOW' || blur > MOST_EDGE || blends(effect.blendMode) || !paintsItself(layer))
     return false
-  // or the shadow would be that of what lies in it, or show through
+  // without an opaque fill the shadow would follow the children's shapes or show through
   const covers = (paint: Paint) =>
     isOpaque(paint) || (isShown(paint) && !!paint.stops?.every(({ color }) => color.a >= 1))
   return layer.get('fillPaints').some(covers) && (layer.children.length === 0 || clipsChildren(layer))

@@ -19,32 +19,38 @@ import { fillingMemory, type PixelRoom } from './pixels.ts'
 import { PlainBoxes } from './plain.ts'
 import { barsUpTo, drawSpeck, type FillBox } from './specks.ts'
 
-/** Containers with at most so many layers below them are recorded whole. */
+/** Containers with up to this many layers are painted once into a recording, which is then replayed. */
 const MOST_RECORDED = 256
-/** Fewer layers than this are painted as quickly as they are replayed. */
+/** Containers with fewer layers aren't recorded: painting them is as quick as replaying a recording. */
 const LEAST_RECORDED = 4
-/** Containers with more layers are not looked through for something that isn't a plain box. */
+/**
+ * Containers with more layers aren't checked for whether they consist of plain boxes only. The check would take too
+ * long.
+ */
 const MOST_FILLED = 64
-/** A recorded layer that changed is painted call by call until it rests. */
+/** Milliseconds that a container must stay unchanged before it is recorded again. Until then it is painted directly. */
 const REST_MS = 500
-/** From this scale on positions need more digits than the drawing library keeps. */
+/** Above this scale, positions need more precision than the drawing library's 32-bit numbers have. */
 const NEAR = 4
 
 interface Chunk {
   picture: SkPicture | null
   rev: number
   changed: number
-  /** The scale it was recorded at, when something in it depends on that. */
+  /** The scale that the container was recorded at, or 0 if the recording suits all scales. */
   scale: number
-  /** Above the one scale and up to the other its texts are letters or mere bars, as they were recorded. */
+  /**
+   * The recording is valid for scales above `least` and up to `most`. Beyond them, texts change between characters and
+   * plain bars.
+   */
   least: number
   most: number
   used: number
-  /** It holds copies of pictures. */
+  /** Whether the recording contains copies of images. */
   copies?: boolean
-  /** It holds motifs that are joined for its scale. */
+  /** Whether the recording contains pattern fills whose tiles were joined into one image for its scale. */
   joins?: boolean
-  /** Something in it is filtered once painted: a shadow, a blur. */
+  /** Whether the recording contains effects that are applied to painted content, such as shadows or blurs. */
   filters?: boolean
 }
 
@@ -59,20 +65,24 @@ const unrecorded = (rev: number, changed: number, used: number): Chunk => ({
 })
 
 /**
- * Paints a page into any canvas: the visible canvas, its tiles, pictures. What rests is replayed from
- * recordings, what moves or is larger is painted call by call, and only where it meets the region.
+ * Paints a page into any canvas: the visible one, a tile or an exported image. Unchanged containers are replayed from
+ * recordings; changing or very large ones are painted directly, and only within the region.
  */
 export class PagePainter {
   #chunks = new Map<Layer, Chunk>()
-  /** How many chunks that changed a moment ago lie around what is being painted. */
+  /**
+   * How many of the containers around the layer being painted changed recently. While any did, the layers inside aren't
+   * recorded separately.
+   */
   #changing = 0
+  // Layers to leave out for now, with all their ancestors. Set by `without`.
   #left: { out: ReadonlySet<Layer>; around: ReadonlySet<Layer> } | null = null
   #shortages = 0
-  /** Layers and pictures drawn since somebody last reset it. */
+  /** Number of layers and recordings drawn since the counter was last reset by the caller. */
   drawn = 0
-  /** Chunks recorded in its life. */
+  /** Total number of recordings made. */
   recorded = 0
-  /** Pictures in memory instead of textures. */
+  /** Whether images must be in memory instead of on the graphics card. */
   raster = false
 
   readonly media = new MediaFrames()
@@ -88,9 +98,9 @@ export class PagePainter {
   }
 
   /**
-   * `region` is what of the page is needed; `matrix` leads from the page to the canvas. It begins at a place of the
-   * paint order, stops between layers when the time is up, and answers where; −1 when all is painted. `room` is the
-   * canvas's own memory, if it can be written.
+   * Paints the part of a page inside `region`, which `matrix` maps to the canvas. Starts at the layer with index `from`
+   * in paint order and stops between two layers when the time `until` is reached. Returns the index to continue with,
+   * or −1 when everything is painted. `room` is the canvas's own memory, if it can be written directly.
    */
   paint(
     canvas: Canvas,
@@ -115,7 +125,8 @@ export class PagePainter {
       return -1
     }
     const { layers, end } = scene
-    // whole matrices in doubles: chained ones shake far from the page's middle
+    // when zoomed in, compute each layer's whole matrix in 64 bits: with nested 32-bit matrices, layers far from the
+    // page's origin would shake
     const near = scale > NEAR
     canvas.save()
     try {
@@ -127,7 +138,7 @@ export class PagePainter {
       }
       const miniature = this.#miniature(canvas, look, region, matrix, room)
       const lines = it.view.outlines || it.view.frameOutlines
-      // the painters know what lies in front while it is dragged
+      // dragged layers are painted in front of their siblings, which only the normal painters do
       const inMemory = room && !near && !lines && !it.doc.held?.size
       let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
@@ -160,7 +171,10 @@ export class PagePainter {
     }
   }
 
-  /** Top layers from a place of the paint order on as mere boxes in their colours, until they are painted. */
+  /**
+   * Draws top-level layers as plain boxes in their main colour until they are painted properly. Starts at the layer
+   * with index `from` in paint order.
+   */
   sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number, room: PixelRoom | null) {
     if (this.it.focused) return
     const scene = sceneOf(this.it, page)
@@ -168,7 +182,7 @@ export class PagePainter {
     canvas.save()
     canvas.concat(native(matrix))
     const fill = this.#filling(canvas, matrix, room)
-    // what lies in a frame greys it; a white one would hardly show on its page otherwise
+    // grey the colour of containers, as their contents would; a white frame would otherwise hardly show on the page
     const fillHolding: FillBox = (box, { r, g, b, a }, opacity) =>
       fill(box, { r: greyed(r), g: greyed(g), b: greyed(b), a }, opacity)
     let count = 0
@@ -177,18 +191,18 @@ export class PagePainter {
       const layer = scene.layers[i]!
       if (lines) drawBounds(canvas, layer)
       else if (scene.end[i]! === i + 1) drawSpeck(layer, fill)
-      // its edge's colour would lie over all that a set of components holds
+      // skip containers without a fill: their border colour would cover everything inside
       else if (layer.get('fillPaints').length > 0) drawSpeck(layer, fillHolding, 1)
       count++
     }
     canvas.restore()
   }
 
-  /** Null when the page isn't seen from far. */
+  /** Returns the painter for simplified layers, or null if the page isn't zoomed out far enough for it. */
   #miniature(canvas: Canvas, look: Look, region: Box, matrix: Matrix, room: PixelRoom | null) {
     const { scale, view } = look
     if (scale > MINIATURE_SCALE || view.outlines || view.frameOutlines) return null
-    // a pixel wider: a box that is cut at the region's edge would cover less of the pixel there
+    // one pixel wider, so that boxes cut at the region's edge fully cover the pixels there
     return new Miniature(canvas, look, this.#filling(canvas, matrix, room), grown(region, 1 / scale))
   }
 
@@ -199,7 +213,7 @@ export class PagePainter {
     return (box, color, opacity, mode) => (mode ? draw : write)(box, color, opacity, mode)
   }
 
-  /** The same for some of the page's layers, without what lies around them; `from` counts in their list. */
+  /** Like `paint`, but paints only the given layers, without their parents. `from` is an index in `layers`. */
   paintAlone(
     canvas: Canvas,
     page: DocNode,
@@ -226,7 +240,7 @@ export class PagePainter {
     return -1
   }
 
-  /** Leaves layers out of what is painted meanwhile. */
+  /** Calls `paint` while the given layers are left out of everything that is painted. */
   without<T>(layers: readonly DocNode[], paint: () => T): T {
     const around = new Set(layers.map((layer) => layer.parent))
     this.#left = { out: new Set(layers), around: new Set([...around].flatMap((layer) => chain(layer))) }
@@ -237,7 +251,7 @@ export class PagePainter {
     }
   }
 
-  /** Recordings that hold pictures go when memory for those ran short. */
+  /** Drops recordings that contain images if image copies had to be released because memory ran short. */
   renewCopies() {
     if (this.#shortages === copyShortages()) return
     this.#shortages = copyShortages()
@@ -291,7 +305,10 @@ export class PagePainter {
     return look
   }
 
-  /** Paints one layer of a prototype, in its own space; `rests`: nothing in it lies or looks other than it was laid out. */
+  /**
+   * Paints one layer of a running prototype, in the layer's own coordinates. `rests` says that neither the layer nor
+   * anything inside it is animated or scrolled, so that a recording can be used.
+   */
   play(canvas: Canvas, layer: Layer, look: Look, rests: boolean) {
     const shown = rests ? shownAs(layer) : layer
     const chunk = rests && (shown !== layer || isChunk(layer))
@@ -310,7 +327,7 @@ export class PagePainter {
     const count = at >= 0 ? scene.end[at]! - at : 1
     const shown = shownAs(layer)
     const chunk = shown !== layer || (at >= 0 && count >= LEAST_RECORDED && count <= MOST_RECORDED)
-    // what lies in a chunk is recorded with it, once that rests
+    // layers inside a container are recorded together with it, once it stops changing
     if (chunk && !this.#changing && !this.#left?.around.has(layer)) {
       const picture = this.#recorded(shown, look)
       if (picture) {
@@ -347,7 +364,7 @@ export class PagePainter {
       chunk.changed = now
     }
     const smaller = chunk.joins ? 1.5 : 3
-    // outlines are as wide at any scale
+    // outlines have the same width at every scale, so they are recorded for exactly one
     const lines = look.view.outlines || look.view.frameOutlines
     const [least, most] = lines ? [1, 1] : [1 / smaller, 1.5]
     const old = chunk.scale && (look.scale > chunk.scale * most || look.scale < chunk.scale * least)
@@ -368,7 +385,7 @@ export class PagePainter {
     const joined = motifsJoined()
     this.recorded++
     const recorder = new it.kit.PictureRecorder()
-    // by its own bounds the library passes over what lies elsewhere, but loses shadows of turned layers
+    // with bounds, the library skips invisible parts of the recording, but it would also lose shadows of rotated layers
     const canvas = recorder.beginRecording(EVERYWHERE, isBounded)
     const recording: Look = {
       kit: it.kit,
@@ -384,7 +401,7 @@ export class PagePainter {
         scaled = true
         return look.scale
       },
-      // whoever filters what it paints asks for it
+      // painters of filters, such as blurs, read this property
       get whole() {
         chunk.filters = true
         return undefined
@@ -399,7 +416,7 @@ export class PagePainter {
           return
         if (look.view.outlines || look.view.frameOutlines) return paintChild(into, child, recording)
         if (this.#plain.draw(into, child)) return
-        // left out or not, details make it a recording for this scale only
+        // reading the scale here limits the recording to about this scale, because details are left out at others
         if (look.scale < 1 && this.#plain.drawFar(into, child, recording.scale)) return
         into.save()
         into.concat(native(child.laid.transform))
@@ -421,7 +438,10 @@ export class PagePainter {
     return isBounded && chunk.filters && chunk.picture ? this.#record(layer, look, chunk) : chunk.picture
   }
 
-  /** New containers count as just changed: recording one would set all its texts, in view or not. */
+  /**
+   * Marks new containers as just changed, so that they aren't recorded yet. Recording lays out all texts inside, even
+   * those out of view.
+   */
   came(nodes: Iterable<DocNode>) {
     const now = performance.now()
     for (const node of nodes)
@@ -429,12 +449,12 @@ export class PagePainter {
         this.#chunks.set(node, unrecorded(node.look, now, now))
   }
 
-  /** Forgets some recordings; `used` is when one was last replayed. */
+  /** Drops recordings that match a condition. `used` is when a recording was last replayed. */
   dropWhere(goes: (layer: Layer, used: number) => boolean) {
     for (const [layer, { used }] of this.#chunks) if (goes(layer, used)) this.drop([layer])
   }
 
-  /** Forgets layers that left. */
+  /** Drops the recordings of layers that were removed. */
   drop(layers: Iterable<Layer>) {
     for (const layer of layers) {
       this.#chunks.get(layer)?.picture?.delete()
@@ -466,7 +486,7 @@ const greyed = (channel: number) => channel * 0.8 + 0.1
 
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
 
-/** Whether a layer is worth a recording: it holds a few others, and not too many. */
+/** Whether a layer has enough layers inside to be worth a recording, and not too many. */
 function isChunk(layer: Layer): boolean {
   const known = sizes.get(layer)
   if (known?.rev === layer.rev) return known.isChunk
@@ -482,7 +502,7 @@ function isChunk(layer: Layer): boolean {
 }
 const sizes = new WeakMap<Layer, { rev: number; isChunk: boolean }>()
 
-/** Whether a layer's ink meets the region and is large enough to leave a trace. */
+/** Whether a layer overlaps the region and is large enough to be visible at this scale. */
 function meets(scene: PageScene, i: number, region: Box, scale: number): boolean {
   const b = scene.boxes
   const at = i * 4
@@ -495,7 +515,7 @@ function meets(scene: PageScene, i: number, region: Box, scale: number): boolean
   return (right - left) * scale >= 0.5 || (bottom - top) * scale >= 0.5
 }
 
-/** From the page to a canvas whose corner lies at a page point. */
+/** Returns the matrix from the page to a canvas whose upper left corner shows the given point of the page. */
 export const placed = (scale: number, { x, y }: Box): Matrix => ({
   m00: scale,
   m01: 0,
@@ -508,7 +528,7 @@ export const placed = (scale: number, { x, y }: Box): Matrix => ({
 const rows = new Float32Array(9)
 rows[8] = 1
 
-/** One array for all: the library copies it at once. */
+/** Converts a matrix for the drawing library. Reuses one array, because the library copies it immediately. */
 export function native(m: Matrix): Float32Array {
   rows[0] = m.m00
   rows[1] = m.m01

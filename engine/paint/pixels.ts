@@ -2,11 +2,17 @@ import type { Canvas, CanvasKit } from 'canvaskit-wasm'
 import type { Matrix } from '../layer.ts'
 import type { FillBox } from './specks.ts'
 
-/** A surface's own memory, and the part of it that may be written. */
+/** The memory of a drawing surface, and the rectangle of it that may be written. */
 export interface PixelRoom {
-  /** The library's memory moves when it grows: a list from before is empty then. */
+  /**
+   * The pixels as 32-bit numbers. The array becomes empty when the drawing library's memory grows and moves; `renew`
+   * then returns a new one.
+   */
   words?: Int32Array
-  /** Signed: reading one with a full alpha makes no number on the heap. */
+  /**
+   * Returns the pixels as signed numbers. Opaque pixels read as unsigned ones would be too large for small integers and
+   * cost an allocation each.
+   */
   renew(): Int32Array
   width: number
   left: number
@@ -25,7 +31,7 @@ export const roomWithin = (room: PixelRoom, { left, top, right, bottom }: PixelP
   bottom: Math.min(room.bottom, bottom),
 })
 
-/** What of a room lies beside a part of it. */
+/** Returns the areas around a part of a writable rectangle. */
 export function roomsAround(room: PixelRoom, part: PixelPart): PixelRoom[] {
   const { left, top, right, bottom } = roomWithin(room, part)
   if (left >= right || top >= bottom) return [room]
@@ -37,7 +43,7 @@ export function roomsAround(room: PixelRoom, part: PixelPart): PixelRoom[] {
   return rooms
 }
 
-/** The first pixel of what may be written. */
+/** Returns the first pixel of the writable rectangle. */
 export const wordAt = (room: PixelRoom): number => wordsOf(room)[room.top * room.width + room.left]!
 
 export function fillWhole(room: PixelRoom, word: number) {
@@ -51,12 +57,12 @@ export function fillWhole(room: PixelRoom, word: number) {
   for (let y = top + 1; y < bottom; y++) words.copyWithin(y * width + left, first, end)
 }
 
-/** Up to so many pixels, writing each is quicker than asking the list to. */
+/** Runs of up to this many pixels are written one by one, which is quicker than `fill`. */
 const SHORT = 24
 
 /**
- * Fills an upright box, its edges smoothed by how much of a pixel they cover. Thousands of small boxes take a
- * tenth of the time that as many calls into the drawing library do.
+ * Fills an unrotated box. Pixels at its edges are blended by how much of them the box covers. Thousands of small boxes
+ * take a tenth of the time of calls to the drawing library.
  */
 export function fillBox(
   room: PixelRoom,
@@ -74,7 +80,7 @@ export function fillBox(
   if (from >= to) return
   const full = wordOf(color)
   const alpha = alphaOf(color)
-  // between the two pixels at its ends, a row is covered evenly
+  // only the first and last pixel of a row can be partly covered from the side
   const leftShare = Math.min(right, from + 1) - Math.max(left, from)
   const rightShare = to - from > 1 ? Math.min(right, to) - (to - 1) : 1
   for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
@@ -87,12 +93,15 @@ export function fillBox(
   }
 }
 
-/** Rows that a corner bends are measured in so many strips. */
+/** Number of strips that a pixel row is divided into where a rounded corner crosses it. */
 const STRIPS = 8
 const lefts = new Float64Array(STRIPS)
 const rights = new Float64Array(STRIPS)
 
-/** The same with round corners: the radius across and the one down of each, from the top left clockwise. */
+/**
+ * Fills an unrotated box with rounded corners. `radii` has the horizontal and the vertical radius of each corner,
+ * clockwise from the top left.
+ */
 export function fillRoundBox(
   room: PixelRoom,
   left: number,
@@ -129,7 +138,7 @@ export function fillRoundBox(
       if (x1 < rightLeast) rightLeast = x1
       if (x1 > rightMost) rightMost = x1
     }
-    // all strips cover what lies between
+    // pixels between `inner` and `outer` are covered by all strips
     const inner = Math.ceil(leftMost)
     const outer = Math.max(inner, Math.floor(rightLeast))
     const share = (height * alpha) / STRIPS
@@ -149,7 +158,10 @@ export function fillRoundBox(
   }
 }
 
-/** How far a corner draws the side in; `beyond` is how far the place lies outside the edge, so negative. */
+/**
+ * Returns how far a rounded corner moves the box's side inwards at some height. `beyond` is the distance outside the
+ * box's nearer horizontal edge, so it is negative inside.
+ */
 function bend(radii: Float64Array, corner: number, beyond: number): number {
   const down = radii[corner + 1]!
   const far = beyond + down
@@ -159,8 +171,8 @@ function bend(radii: Float64Array, corner: number, beyond: number): number {
 }
 
 /**
- * Hatches an upright box: on each line x + y is a multiple of `step` more than `start`. `half` of a line's width is
- * measured along a row.
+ * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `step`. `half` is half of a
+ * line's width, measured horizontally.
  */
 export function hatchBox(
   room: PixelRoom,
@@ -181,7 +193,7 @@ export function hatchBox(
   const reach = half + 0.5
   const first = start + Math.ceil((left + top - start - reach) / step) * step
   for (let line = first; line < right + bottom + reach; line += step)
-    // pixels in which x + y is the same are covered alike
+    // pixels with the same x + y are covered equally
     for (let sum = Math.floor(line - reach); sum < line - 1 + reach; sum++) {
       const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * a * 256)
       if (weight <= 0) continue
@@ -201,7 +213,7 @@ const byte = (channel: number) => Math.max(0, Math.min(255, Math.round(channel *
 const wordOf = ({ r, g, b }: { r: number; g: number; b: number }) =>
   0xff000000 | (byte(b) << 16) | (byte(g) << 8) | byte(r)
 
-/** In 256ths, as all shares are. */
+/** Opacity as a number from 0 to 256, as the blending functions expect it. */
 const alphaOf = ({ a }: { a: number }) => Math.max(0, Math.min(1, a)) * 256
 
 function blend(words: Int32Array, from: number, to: number, full: number, share: number) {
@@ -211,7 +223,7 @@ function blend(words: Int32Array, from: number, to: number, full: number, share:
     else for (let at = from; at < to; at++) words[at] = full
     return
   }
-  // neighbours are mostly alike
+  // neighbouring pixels mostly have the same colour, so reuse the last result
   let [under, mixture] = [0, 0]
   for (let at = from; at < to; at++) {
     const word = words[at]!
@@ -220,7 +232,7 @@ function blend(words: Int32Array, from: number, to: number, full: number, share:
   }
 }
 
-/** Lays a colour over an opaque one. */
+/** Blends a colour over an opaque one. `weight` goes from 0 to 256. */
 function mixed(under: number, over: number, weight: number): number {
   const r = under & 255
   const g = (under >> 8) & 255
@@ -232,14 +244,14 @@ function mixed(under: number, over: number, weight: number): number {
 }
 
 /**
- * Where a picture isn't clear, from its left to its right: of each such pixel how far right and down of the corner it
- * lies, and how much of it is covered.
+ * The visible pixels of a small image, ordered from left to right. Each number holds x (16 bits), y (8 bits) and
+ * opacity (8 bits).
  */
 export type Ink = Int32Array
 
 let found = new Int32Array(4096)
 
-/** Of the upper left part of a picture whose rows are `row` pixels long. */
+/** Returns the visible pixels in the upper left part of an image whose rows have `row` pixels. */
 export function inkOf(words: Int32Array, row: number, width: number, height: number): Ink {
   if (found.length < width * height) found = new Int32Array(width * height)
   let count = 0
@@ -249,7 +261,7 @@ export function inkOf(words: Int32Array, row: number, width: number, height: num
   return found.slice(0, count)
 }
 
-/** A colour as each share of a pixel shows it: a list for `layInk`. */
+/** Returns a colour at each of 256 opacities, for use with `layInk`. */
 export function tintOf(word: number): Int32Array {
   const part = (shift: number, share: number) => Math.round((((word >>> shift) & 255) * share) / 255) << shift
   return Int32Array.from({ length: 256 }, (_, share) =>
@@ -257,7 +269,7 @@ export function tintOf(word: number): Int32Array {
   )
 }
 
-/** Lays a picture down in one colour, of its `width` maybe not all. */
+/** Draws the visible pixels of an image in one colour, at most `width` pixels wide. */
 export function layInk(
   room: PixelRoom,
   ink: Ink,
@@ -280,17 +292,17 @@ export function layInk(
   }
 }
 
-/** An opaque colour under one that brings its own alpha, by which its channels are multiplied. */
+/** Returns a colour blended over an opaque one. The channels of `over` are already multiplied by its alpha. */
 export function covered(under: number, over: number): number {
   const keep = 256 - (over >>> 24)
   if (keep === 1) return over
-  // two channels at a time
+  // red and blue are computed together in one multiplication
   const redBlue = (Math.imul(under & 0xff00ff, keep) >>> 8) & 0xff00ff
   const green = (Math.imul(under & 0xff00, keep) >>> 8) & 0xff00
   return ((over & 0xffffff) + redBlue + green) | 0xff000000
 }
 
-/** Fills boxes of a page that is only scaled and shifted. */
+/** Returns a function that fills boxes given in page coordinates. The page may be scaled and moved, but not rotated. */
 export function fillingMemory(room: PixelRoom, { m00: scale, m02, m12 }: Matrix): FillBox {
   return ({ x, y, width, height }, { r, g, b, a }, opacity) => {
     const [left, top] = [x * scale + m02, y * scale + m12]
@@ -298,7 +310,10 @@ export function fillingMemory(room: PixelRoom, { m00: scale, m02, m12 }: Matrix)
   }
 }
 
-/** The library keeps its last snapshot of a surface until it draws there itself: it writes one pixel back. */
+/**
+ * Writes one pixel back through the drawing library, so that it notices that the memory was changed. Otherwise its next
+ * snapshot of the surface would show the old pixels.
+ */
 export function touch(kit: CanvasKit, canvas: Canvas, room: PixelRoom) {
   const word = wordAt(room)
   canvas.writePixels(

@@ -12,10 +12,13 @@ beforeAll(async () => {
 })
 
 const SIDE = 64
-/** So many times larger, the painters' own rounding of what an arc covers of a pixel no longer counts. */
+/** How many times larger the expected image is painted, so that rounding of partly covered pixels no longer matters. */
 const TIMES = 8
 
-/** What the painters make of a page, each pixel the mean of many; or the same written into memory. */
+/**
+ * Returns a page's pixels, each the average of `times` × `times` painted ones. With `inMemory`, boxes are written into
+ * memory instead of painted.
+ */
 function picture(layers: Drawn[], scale: number, times: number, inMemory = false): Float64Array {
   const it = engineOf(kit, layers)
   const width = SIDE * times
@@ -95,7 +98,7 @@ test.each<[string, ...Drawn[]]>([
   }
 })
 
-test('nothing of what lies under a bar shows at the edge that it shares with its frame, written into memory either', () => {
+test('layers below a bar don’t show through at the edge that the bar shares with its frame, also when written into memory', () => {
   const list = box(0, 15, 50, 25, { fillPaints: [BLUE] })
   for (const scale of [0.43, 1.3]) {
     const written = picture([frame({}, list, box(0, 0, 50, 20))], scale, 1, true)
@@ -143,7 +146,7 @@ test.each(['FRAME', 'ROUNDED_RECTANGLE', 'ELLIPSE'] as const)(
     Object.defineProperty(box, 'whole', { value: whole })
     expect(new PlainBoxes(kit).draw(surface.getCanvas(), box)).toBe(true)
     surface.delete()
-    // of an oval only a part of it has corners
+    // only partial ellipses, such as arcs, have corners
     expect([...read]).toEqual(type === 'ELLIPSE' ? ['cornerRadius'] : [])
   },
 )

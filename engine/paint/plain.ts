@@ -13,14 +13,14 @@ const LINES = { r: 0.35, g: 0.35, b: 0.35, a: 1 }
 const LINES_SHARE = 0.4
 
 /**
- * Most layers are a box in one colour. Those are drawn with a single call in their parent's space, which is what
- * makes pages of many thousand layers sharp within a moment; the pixels are the same as the painters'.
+ * Draws layers that are just a box in one colour, which most are, with a single call. This makes pages with many
+ * thousand layers appear sharp within a moment. The pixels are the same as those of the normal painters.
  */
 export class PlainBoxes {
   readonly #paint: NativePaint
-  /** The colour that `#paint` is set to. */
+  /** The colour that `#paint` is currently set to. */
   #color: { r: number; g: number; b: number; a: number; space: ColorSpace } | null = null
-  /** The document's profile. */
+  /** The document's colour space. */
   space: ColorSpace
 
   constructor(kit: CanvasKit) {
@@ -29,7 +29,10 @@ export class PlainBoxes {
     this.#paint.setAntiAlias(true)
   }
 
-  /** The canvas stands in the parent's space; false leaves the layer to the painters. */
+  /**
+   * Draws a layer in its parent's coordinates. Returns false if the layer isn't a plain box, so that the normal
+   * painters have to draw it.
+   */
   draw(canvas: Canvas, layer: Layer): boolean {
     const look = lookOf(layer)
     if (!look || (layer as DocNode).nodes.length) return false
@@ -55,8 +58,8 @@ export class PlainBoxes {
   }
 
   /**
-   * The same straight into memory, on a page that is only scaled and shifted: an upright box with all that lies in it,
-   * if that is boxes too. Answers how many; none leaves the layer to the painters.
+   * Writes a box with all boxes inside it directly into memory. The page may be scaled and moved, but not rotated.
+   * Returns how many layers were drawn, or 0 if something needs the normal painters.
    */
   fill(room: PixelRoom, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
     const count = countBoxes(layer)
@@ -64,19 +67,25 @@ export class PlainBoxes {
     return count
   }
 
-  /** What is too small to make out; false leaves the layer to the painters. */
+  /**
+   * Draws a layer that is too small to be recognised in a simplified way. Returns false if the normal painters have to
+   * draw it.
+   */
   drawFar(canvas: Canvas, layer: Layer, scale: number): boolean {
     return scale < 1 && drawTiny(layer, scale, this.filling(canvas))
   }
 
-  /** The same for a page shown as lines, where they would run together. */
+  /**
+   * Draws a small layer as a grey box while the page is shown as outlines, where its lines would run together. Returns
+   * false if the layer is large enough for outlines.
+   */
   drawFarLines(canvas: Canvas, layer: Layer, scale: number): boolean {
     if (scale >= 1) return false
     const fill = this.filling(canvas)
     return drawTiny(layer, scale, (box) => fill(box, LINES, LINES_SHARE))
   }
 
-  /** Fills boxes in the space that the canvas stands in. */
+  /** Returns a function that fills boxes in the canvas's current coordinates. */
   filling(canvas: Canvas): FillBox {
     return ({ x, y, width, height }, { r, g, b, a }, opacity, mode) => {
       const paint = this.#paintWith(r, g, b, a * opacity)
@@ -105,7 +114,7 @@ export class PlainBoxes {
   }
 }
 
-/** How many boxes a layer is made of; 0 when something in it needs the painters. */
+/** Returns how many layers a box consists of, itself included, or 0 if something in it isn't a plain box. */
 function countBoxes(layer: DocNode): number {
   const look = lookOf(layer)
   if (!look || !isUpright(layer.transform)) return 0
@@ -119,10 +128,10 @@ function countBoxes(layer: DocNode): number {
   return count
 }
 
-/** Whether a container's edge cuts nothing off a box in it. */
+/** Whether a child is completely inside its container, so that nothing has to be clipped. */
 function isInside({ transform, size }: DocNode, holder: DocNode, shape: Plain['shape']): boolean {
   const room = holder.size
-  // a corner so far in lies within the arc
+  // a child's corner at this distance from both edges is inside the rounded corner
   const rim = shape === 'square' ? 0 : Math.max(...cornersOf(holder)) * (1 - Math.SQRT1_2)
   const { m02, m12 } = transform
   return m02 >= rim && m12 >= rim && m02 + size.x <= room.x - rim && m12 + size.y <= room.y - rim
@@ -203,7 +212,9 @@ function ltrb(left: number, top: number, right: number, bottom: number) {
 
 interface Plain {
   shape: 'square' | 'round' | 'oval'
-  /** What lies in it needs no layer of its own in the picture. */
+  /**
+   * Whether the container's children can be drawn directly, without first being combined into one translucent image.
+   */
   holds: boolean
   r: number
   g: number
@@ -211,10 +222,10 @@ interface Plain {
   a: number
 }
 
-/** How a layer itself looks, whatever lies in it. */
+/** Returns a layer's own shape and colour if it is a plain box, else null. Children aren't considered. */
 function lookOf(layer: Layer): Plain | null {
   const node = layer as Partial<DocNode>
-  // a stored layer whose record alone says how it looks
+  // only stored layers without overridden fields qualify
   const unsure = node.plain === undefined || node.over === undefined
   const rec = unsure && node.guid ? node.whole : null
   if (rec && node.plain === undefined) node.plain = makeLook(rec)

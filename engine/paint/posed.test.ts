@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../fixture.ts'
 import { solid, startLookInNode } from '../look/fixture.ts'
 import { PagePainter, placed } from './page.ts'
 
-test('an instance that fades fades on the canvas, near and far, and its equals stay', async () => {
+test('an animated fade of one instance shows at any zoom and doesn’t affect equal instances', async () => {
   const kit = await startLookInNode()
   const at = (x: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 })
   const size = { x: 400, y: 400 }
@@ -20,7 +20,10 @@ test('an instance that fades fades on the canvas, near and far, and its equals s
   )
   const key = { nodes: ['1:2'], field: 'OPACITY', timeUs: 0, value: 0, easing: 'LINEAR' }
   engine.runMotionCommand('MOTION_ADD_KEYFRAME', key)
-  /** The greens in the middle of both, where red lets the white ground through. */
+  /**
+   * Returns the green channel in the middle of both instances. The white background shines through red that is
+   * translucent.
+   */
   const greens = (scale: number) => {
     const { it } = engine
     it.settle()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { PagePainter, placed } from './page.ts'
 
-test('until it is painted, a container lies on the page in its fill, never in the colour of its edge', async () => {
+test('until it is painted, a container is shown in its fill colour, never in its border colour', async () => {
   const kit = await startLookInNode()
   const box: Drawn = { type: 'FRAME', w: 10, h: 10, strokePaints: [solid(0.6, 0.3, 1)], strokeWeight: 1 }
   const inside = [{ w: 4, h: 4, fillPaints: [solid(1, 0, 0)] }]

@@ -1,5 +1,5 @@
-// What is too small to make out, as the eye sees it: setting and outlining it would cost more than all else on a page
-// seen from far.
+// Simplified drawing of layers that are too small to be recognised. Laying out their text and computing their outlines
+// would take more time than all else on a zoomed-out page.
 
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
@@ -7,38 +7,40 @@ import type { Box, Layer } from '../layer.ts'
 import { blends } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
 
-/** Fills an upright box of the space that a layer's parent has; `mode`: it blends with what lies there. */
+/** Fills an unrotated box in the coordinates of a layer's parent. `mode` is a blend mode other than normal. */
 export type FillBox = (box: Box, color: Color, opacity: number, mode?: string) => void
 
-/** A layer of fewer device pixels is a speck, and one of fewer still leaves no trace. */
+/** Layers smaller than this many device pixels are drawn as a plain box. */
 export const SPECK = 2
+/** Layers smaller than this many device pixels aren't drawn at all. */
 const LEAST_SIDE = 0.5
-/** Of a common letter and line, in font sizes. */
+/** Average width of a character, as a multiple of the font size. */
 const LETTER_WIDTH = 0.5
+/** Typical line height, as a multiple of the font size. */
 const LINE_HEIGHT = 1.2
 const ALIGNED: Partial<Record<string, number>> = { CENTER: 0.5, RIGHT: 1, BOTTOM: 1 }
 /** Font size in device pixels up to which a text is drawn as a bar. */
 const LEAST_LETTERS = 1.5
-/** How much of a text's box its letters cover. */
+/** Share of a text's box that its characters cover. */
 const INK_SHARE = 0.3
-/** How much of its box a shape covers that isn't one. */
+/** Share of its box that a shape covers on average. */
 const SHAPE_SHARE = 0.75
 
-/** False leaves the layer to the painters. */
+/** Draws a tiny layer in a simplified way. Returns false if it is large enough for the normal painters. */
 export function drawTiny(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale >= 1) return false
   if (layer.get('type') === 'TEXT') return drawBars(layer, scale, fill)
   const { x, y } = layer.laid.size
   const side = Math.max(x, y) * scale
   if (side >= SPECK) return false
-  // a small layer may show much more than its box
+  // shadows and children can make a small layer appear much larger than its box
   const reach = drawnBounds(layer)
   if (Math.max(reach.width, reach.height) * scale >= 2 * SPECK) return false
   if (side >= LEAST_SIDE) drawSpeck(layer, fill)
   return true
 }
 
-/** The scale up to which a text is drawn as a bar. */
+/** Returns the scale up to which a text is drawn as a bar. */
 export function barsUpTo(layer: Layer): number {
   let size = layer.get('fontSize')
   for (const style of layer.get('textData')?.styleOverrideTable ?? [])
@@ -46,7 +48,10 @@ export function barsUpTo(layer: Layer): number {
   return LEAST_LETTERS / size
 }
 
-/** Letters smaller than a pixel are a grey block, as long and high as so many of them roughly are. */
+/**
+ * Draws a text smaller than a pixel per line as a translucent block of about the text's length and height. Returns
+ * false if the text is large enough to be read.
+ */
 function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale > barsUpTo(layer)) return false
   const size = layer.get('fontSize')
@@ -64,7 +69,7 @@ function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
   return true
 }
 
-/** A layer of a pixel or two is a speck in its colour, whatever its outline. */
+/** Draws a layer of one or two pixels as a box in its main colour, whatever its shape. */
 export function drawSpeck(layer: Layer, fill: FillBox, share = SHAPE_SHARE) {
   const ink = inkOf(layer)
   if (!ink) return
@@ -76,13 +81,13 @@ export function drawSpeck(layer: Layer, fill: FillBox, share = SHAPE_SHARE) {
 interface Ink {
   color: Color
   opacity: number
-  /** How it blends with what lies under it; undefined for nearly all. */
+  /** The blend mode, or undefined if it is normal. */
   mode: string | undefined
-  /** It isn't a stroke's. */
+  /** Whether the colour comes from a fill, not from a stroke. */
   fills: boolean
 }
 
-/** The colour that a layer is mostly seen in; null when it has none. */
+/** Returns the most visible colour of a layer, or null if it has none. */
 function inkOf(layer: Layer): Ink | null {
   const fills = layer.get('fillPaints').length > 0
   const paint = layer.get(fills ? 'fillPaints' : 'strokePaints').findLast((each) => each.visible !== false)

@@ -6,18 +6,21 @@ import type { PixelRoom } from './pixels.ts'
 import type { TilePainter } from './tile-painter.ts'
 import { matrixOf, type Tiles, type View } from './tiles.ts'
 
-/** Of the view: when less changes, mending tiles is less work. */
+/**
+ * Share of the view that has to change for painting directly onto the canvas. With less, repainting parts of the tiles
+ * is quicker.
+ */
 const MOST = 0.5
 
 /**
- * Where the processor draws, steps that change most of the view are painted straight onto the canvas: copying pixels
- * there from tiles takes as long as painting a thousand small layers. The tiles catch up in the first frame in which
- * the page rests, so this is for steps that others follow, and for layers that are painted twice in next to no time.
+ * Paints large changes directly onto the canvas when there is no graphics card: copying tiles to the canvas would take
+ * as long as painting a thousand small layers. The tiles are updated in the first frame without changes. It therefore
+ * pays off only while changes follow each other, or where painting takes almost no time.
  */
 export class Straight {
-  /** The last frame changed most of the view too. */
+  /** Whether the last frame changed most of the view too. */
   #wide = false
-  /** Whose tiles are behind what was seen. */
+  /** The view that was painted directly, while its tiles are still out of date. */
   #owed: View | null = null
 
   constructor(
@@ -27,8 +30,9 @@ export class Straight {
   ) {}
 
   /**
-   * Answers whether the view is painted; `now`: what changed must show at once, null: nothing is mended now. `changed`:
-   * something on the page did since the last frame.
+   * Paints the view directly if that is quicker, and returns whether it did. `now`: true if changes must show at once,
+   * null if no tiles may be repainted in this frame. `changed`: whether anything on the page changed since the last
+   * frame.
    */
   draw(
     canvas: Canvas,
@@ -48,12 +52,13 @@ export class Straight {
       !sceneOf(painter.it, page).damage.backdropsAt(box).length
     const owed = this.#owed
     const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
-    // an open step goes on; without `now`, a share is only due where painting takes next to nothing
+    // more changes follow while an undo step is open; if changes needn't show at once, `shareDue` only counts tiles
+    // that are painted in almost no time
     const straight = wide && (this.#wide || !now || painter.it.steps.open !== null) && stays
     this.#wide = wide
     if (!straight) {
       this.#owed = null
-      // old pixels must not come back for a moment
+      // update the tiles now, or their old pixels would flash up for a moment
       if (owed?.page === page && tiles.shareDue(page.key, owed.scale, owed.box, true)) {
         const paint = tilePainter.of(page, owed.scale, color)
         tiles.fill(page.key, owed.scale, owed.box, Number.POSITIVE_INFINITY, true, paint)

@@ -4,28 +4,31 @@ import { graphics } from '../look/copies.ts'
 import { roomFor } from '../room.ts'
 import { covered } from './pixels.ts'
 
-/** Where a canvas's pixels are made. */
+/** Creates and combines the surfaces that a canvas's pixels are drawn on: on the graphics card or in memory. */
 export interface Surfaces {
-  /** Pictures must lie in memory instead of on a graphics card. */
+  /** Whether images have to be in memory instead of on the graphics card. */
   readonly raster: boolean
-  /** The visible surface, remade whenever the canvas changes its size. */
+  /** Creates the surface for the visible canvas. Called again whenever the canvas changes its size. */
   screen(width: number, height: number): Surface | null
-  /** Pixels that are kept beside it; `clear`: some of them let see through. */
+  /** Creates a separate surface, for example for a tile. `clear` must be set if it will have transparent pixels. */
   sheet(width: number, height: number, clear?: boolean): Surface | null
   release(sheet: Surface): void
-  /** Lays a sheet over the screen's surface, at whole pixels; of its `width`, maybe not all. */
+  /** Draws a sheet onto the visible surface at whole pixels. `width` limits how much of it is drawn. */
   lay(screen: Canvas, sheet: Surface, x: number, y: number, width?: number): void
-  /** The same for an opaque one, at least within `part`; absent where a picture of a sheet costs nothing. */
+  /**
+   * Copies an opaque sheet to the visible surface, at least within `part`. Missing if snapshots of a sheet are free, as
+   * on the graphics card.
+   */
   copy?(sheet: Surface, x: number, y: number, part: Box): void
-  /** Shows what was drawn on the screen's surface, at least within `part`, in device pixels. */
+  /** Shows the visible surface's pixels on the page, at least within `part`, in device pixels. */
   present(screen: Surface, part: Box): void
-  /** Lays a tile down at another size; absent where the drawing library does that well. */
+  /** Draws a tile at another size. Missing if the drawing library does so quickly enough itself. */
   stretch?(tile: Surface, to: Box, clip: Box): void
-  /** Empties what the graphics card keeps for later. */
+  /** Empties the graphics card's cache. */
   purge?(): void
-  /** A surface's own pixels, where they lie in memory. */
+  /** Returns the pixels of a surface. Missing if they are on the graphics card. */
   readonly pixels?: (surface: Surface) => Int32Array
-  /** The context went away; nothing may touch what it held. */
+  /** Gives up all surfaces after the graphics context was lost. */
   abandon(): void
   close(): void
 }
@@ -49,7 +52,7 @@ export class CardSurfaces implements Surfaces {
     this.#handle = kit.GetWebGLContext(element, { majorVersion: 2, antialias: 0, preserveDrawingBuffer: 0 })
     this.#context = this.#handle ? kit.MakeWebGLContext(this.#handle) : null
     if (!this.#context) throw new Error('this browser gives no WebGL2 canvas')
-    // Only what leaves is marked: bitmaps come with their file's own values, which the library converts.
+    // set only the canvas's colour space: the library converts images by itself
     const gl = element.getContext('webgl2')
     if (gl) graphics.mostTexture = gl.getParameter(gl.MAX_TEXTURE_SIZE) || 4096
     const space = p3 ? 'display-p3' : 'srgb'
@@ -100,7 +103,7 @@ export class CardSurfaces implements Surfaces {
 
   close() {
     this.abandon()
-    // never through the lose-context extension: the next engine may take the same element
+    // don't use the lose-context extension: the next engine may draw on the same element
     ;(this.kit as unknown as { deleteContext?(handle: number): void }).deleteContext?.(this.#handle)
     this.#handle = 0
   }
@@ -110,13 +113,13 @@ interface Pixels {
   memory: MallocObj
   width: number
   height: number
-  /** The memory as the browser takes it; empty once the library's memory has grown, which moves it. */
+  /** The memory as an image for the browser. It becomes empty when the library's memory grows and moves. */
   image?: ImageData
 }
 
 /**
- * Draws with the processor, for computers whose "graphics card" is a program: the same pictures in a fraction of the
- * time that program takes.
+ * Draws with the processor, for computers without a real graphics card. It produces the same images in a fraction of
+ * the time that a software emulation of the graphics card takes.
  */
 export class MemorySurfaces implements Surfaces {
   readonly raster = true
@@ -129,7 +132,7 @@ export class MemorySurfaces implements Surfaces {
     readonly element: HTMLCanvasElement,
     readonly p3: boolean,
   ) {
-    // a canvas keeps the first kind of context that anybody asks for
+    // request the context now: an element keeps the first kind of context it is asked for
     this.#screen = element.getContext('2d', { alpha: false })!
   }
 
@@ -139,7 +142,7 @@ export class MemorySurfaces implements Surfaces {
     return this.#shown
   }
 
-  /** Opaque pixels are copied to the screen a hundred times faster than others are blended. */
+  /** Opaque surfaces are copied to the screen a hundred times faster than transparent ones are blended. */
   sheet(width: number, height: number, clear = false): Surface | null {
     const { kit } = this
     const memory = kit.Malloc(Uint8Array, width * height * 4)
@@ -188,7 +191,10 @@ export class MemorySurfaces implements Surfaces {
     })
   }
 
-  /** Nearly all pixels are clear or opaque, which the library doesn't make use of. */
+  /**
+   * Blends pixel by pixel. Nearly all pixels are fully transparent or opaque, so this is quicker than the drawing
+   * library, which computes each one.
+   */
   lay(_: Canvas, sheet: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
     const from = this.#pixels.get(sheet)!
     const to = this.#pixels.get(this.#shown!)!
@@ -220,7 +226,10 @@ export class MemorySurfaces implements Surfaces {
     }
   }
 
-  /** Nearest pixels: it stands in for a moment only, and the library takes fifty times as long. */
+  /**
+   * Takes the nearest pixel without smoothing. The result is visible only for a moment, and the library would take
+   * fifty times as long.
+   */
   stretch(tile: Surface, { x, y, width: side }: Box, clip: Box) {
     const from = this.#pixels.get(tile)!
     const to = this.#pixels.get(this.#shown!)!
@@ -259,7 +268,7 @@ export class MemorySurfaces implements Surfaces {
   }
 }
 
-/** Signed: reading one with a full alpha makes no number on the heap. */
+/** Returns the pixels as signed numbers. Opaque pixels read as unsigned ones would cost an allocation each. */
 function words(memory: MallocObj): Int32Array {
   const { buffer, byteOffset, length } = memory.toTypedArray()
   return new Int32Array(buffer, byteOffset, length / 4)

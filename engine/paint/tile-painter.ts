@@ -10,18 +10,18 @@ import { fillWhole, type PixelRoom, touch, wordAt } from './pixels.ts'
 import type { Surfaces } from './surfaces.ts'
 import type { PaintTile } from './tiles.ts'
 
-/** Device pixels that a tile is painted beyond its edges at most. */
+/** Maximum number of device pixels that are painted beyond a tile's edges so that blurs look right. */
 export const MOST_MARGIN = 256
-/** A blur reaches four times its σ. */
+/** Smallest reach of a blur that needs pixels beyond the tile's edge. A blur reaches four times its σ. */
 const LEAST_REACH = 4 * LEAST_SIGMA
 
-/** Paints parts of tiles so that no edge between two of them shows. */
+/** Paints parts of tiles in such a way that the edges between tiles are invisible. */
 export class TilePainter {
-  /** Tiles painted into so far. */
+  /** How many times tiles have been painted into. */
   painted = 0
-  /** The larger surface of a tile that isn't finished. */
+  /** The enlarged surface for a tile with blurs that is painted over several frames. */
   #wide: { surface: Surface; tile: Surface } | null = null
-  /** The page's colour, and a pixel of it. */
+  /** The page's colour, and the pixel value that the drawing library produces for it. */
   #ground: { color: Float32Array; word: number } | null = null
 
   constructor(
@@ -50,7 +50,7 @@ export class TilePainter {
       try {
         into.clipRect(it.kit.LTRBRect(left, top, right, bottom), it.kit.ClipOp.Intersect, false)
         if (margin) {
-          // blurs of what lies under a layer read beyond the edge: painted on more room, then cut
+          // background blurs read pixels beyond the edge, so paint a larger area and cut it
           const room = grown(part, margin / scale)
           const goesOn = from > 0 && this.#wide?.tile === surface
           const wide = goesOn ? this.#wide!.surface : this.#widen(surface, room, scale, color)
@@ -76,7 +76,7 @@ export class TilePainter {
         const room = this.#memoryOf(surface, left, top, right, bottom)
         if (!from) this.clear(into, room, color)
         if (room && from) touch(it.kit, into, room)
-        // hairlines and smoothed edges leave a trace in the pixel beside their box
+        // include the next pixel: hairlines and smoothed edges can reach one pixel beyond their box
         return this.painter.paint(into, page, grown(part, 1 / scale), placed(scale, tile), from, until, room)
       } finally {
         into.restore()
@@ -86,13 +86,16 @@ export class TilePainter {
     return paint
   }
 
-  /** A surface's own pixels within these edges, where they lie in memory. */
+  /** Returns part of a surface as writable memory, or null when the graphics card holds the pixels. */
   #memoryOf(surface: Surface, left: number, top: number, right: number, bottom: number): PixelRoom | null {
     const { pixels } = this.surfaces
     return pixels ? { renew: () => pixels(surface), width: surface.width(), left, top, right, bottom } : null
   }
 
-  /** Memory is filled sooner than the library clears it, once that has said what the colour is there. */
+  /**
+   * Fills a surface with the page's colour. Writing memory directly is quicker than the drawing library, which is only
+   * used the first time to find out the pixel value.
+   */
   clear(canvas: Canvas, room: PixelRoom | null, color: Float32Array) {
     if (room && this.#ground?.color === color) return fillWhole(room, this.#ground.word)
     canvas.clear(color)
@@ -107,7 +110,10 @@ export class TilePainter {
     return surface
   }
 
-  /** Device pixels needed around a part of the page, 0 when nothing in it looks beyond. */
+  /**
+   * Returns how many device pixels around a part of the page have to be painted too, because blurs or glass effects in
+   * it read them.
+   */
   #marginFor(page: DocNode, part: Box, scale: number): number {
     let margin = 0
     for (const { box, reach } of sceneOf(this.painter.it, page).damage.backdropsAt(part, LEAST_REACH / scale))

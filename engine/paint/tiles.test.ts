@@ -8,7 +8,7 @@ beforeAll(startStage)
 
 const tilesOf = (stage: Stage) => (stage.call('stats') as { tiles: number }).tiles
 
-test('a view at a new zoom is painted on as few tiles as can hold it, wherever it lies', () => {
+test('a view at a new zoom is painted on as few tiles as possible, wherever it is on the page', () => {
   const fillPaints = [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }]
   const box = layer('1:1', '0:1', '!', { size: { x: 5000, y: 5000 }, fillPaints })
   const stage = open({ layers: documentOf(box).nodeChanges, steps: [] })
@@ -18,11 +18,11 @@ test('a view at a new zoom is painted on as few tiles as can hold it, wherever i
       const before = tilesOf(stage)
       const camera = { x: -300 * i - 70, y: -450 * i - 111, zoom }
       stage.call('setCamera', camera)
-      // the first frame at a zoom isn't kept
+      // the first frame at a new zoom isn't cached
       stage.rested()
       stage.rested()
       expect(tilesOf(stage) - before, `zoom ${zoom}`).toBe(1)
-      // it lies in the middle: the first step to any side needs no other tile
+      // the view is in the middle of the tile, so short scrolls to any side need no other tile
       for (const [x, y] of [
         [-9, -9],
         [9, 9],
@@ -78,14 +78,14 @@ test('icons with narrow bends look the same after zooming in as in a document th
   stage.end()
 })
 
-test('a step before the surroundings of a new zoom are painted shows the page there, not what the memory held', () => {
+test('scrolling right after a zoom shows the page, not old contents of reused tiles', () => {
   const filled = (guid: string, parent: string, r: number) =>
     layer(guid, parent, '!', {
       size: { x: 9000, y: 9000 },
       fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 1 - r, a: 1 } }],
     })
   const layers = documentOf(page('0:3', 'Blue', '"'), filled('1:1', '0:1', 1), filled('1:2', '0:3', 0))
-  // each look at the clock takes long: one strip a frame
+  // simulate a slow computer, which paints one strip of a tile per frame
   const stage = open({ layers: layers.nodeChanges, steps: [], pace: 4 })
   const blue = () => {
     const { pixels } = stage.canvas
@@ -95,7 +95,7 @@ test('a step before the surroundings of a new zoom are painted shows the page th
   }
   const goTo = (x: number, y: number, zoom: number) => stage.call('setCamera', { x, y, zoom })
   try {
-    // tiles full of blue go to whoever needs some next
+    // fill tiles with blue and leave them, so that their surfaces are reused
     stage.call('setCurrentPage', '0:3')
     for (const x of [-500, -1500, -2500]) {
       goTo(x, -500, 1)
@@ -125,10 +125,10 @@ test('a step before the surroundings of a new zoom are painted shows the page th
   }
 })
 
-test('beside a blurred background little is painted twice while the page moves', () => {
+test('scrolling a page with a background blur repaints little', () => {
   const painted = (effects?: object[]) => {
     const box = layer('1:1', '0:1', '!', { size: { x: 9000, y: 9000 }, effects } as never)
-    // each look at the clock takes long: strips are as narrow as they may be
+    // simulate a slow computer, which makes the strips as narrow as possible
     const stage = open({ layers: documentOf(box).nodeChanges, steps: [], pace: 4 })
     const count = () => (stage.call('stats') as { tilesPainted: number }).tilesPainted
     try {
@@ -148,7 +148,7 @@ test('beside a blurred background little is painted twice while the page moves',
   expect(painted([blur])).toBeLessThan(painted() / 2)
 })
 
-test('a blurred background at the canvas’s edge shows what lies beyond it as soon as a zoom rests', () => {
+test('a background blur at the canvas’s edge includes layers beyond the edge once a zoom ends', () => {
   const box = (guid: string, x: number, fields: object) =>
     layer(guid, '0:1', guid, {
       size: { x: 300, y: 600 },
@@ -170,7 +170,7 @@ test('a blurred background at the canvas’s edge shows what lies beyond it as s
   }
 })
 
-test('bricks lie side by side without a seam, also after zooming out', () => {
+test('brick patterns have no seams, also after zooming out', () => {
   const filled = (r: number) => [{ type: 'SOLID', color: { r, g: 0, b: 1 - r, a: 1 } }]
   const box = (guid: string, parent: string, side: number, fields: object) =>
     layer(guid, parent, guid.replace('1:', '!'), { size: { x: side, y: side }, ...fields } as never)
@@ -183,14 +183,14 @@ test('bricks lie side by side without a seam, also after zooming out', () => {
     sourceNodeId: { sessionID: 1, localID: 1 },
     patternTileType: 'HORIZONTAL_HEXAGONAL',
   }
-  // a frame with a few layers is recorded
+  // a frame with a few layers is painted from a recording
   const wall = box('1:2', '0:1', 9000, { type: 'FRAME', fillPaints: filled(1) })
   const inside = [3, 4, 5, 6].map((i) => box(`1:${i}`, '1:2', 9000, { fillPaints: i === 3 ? [bricks] : [] }))
   const stage = open({ layers: documentOf(brick, wall, ...inside).nodeChanges, steps: [] })
   try {
     for (const zoom of [1, 0.4]) {
       stage.call('setCamera', { x: -2000 * zoom, y: -2000 * zoom, zoom })
-      // recorded once it rests
+      // the recording is made once the view rests
       for (let i = 0; i < 2; i++) stage.rested()
       const red = stage.canvas.pixels.filter((channel, i) => i % 4 === 0 && channel > 0)
       expect(red.length, `zoom ${zoom}`).toBe(0)

@@ -18,26 +18,31 @@ import {
 import type { Surfaces } from './surfaces.ts'
 
 const MOST_TILES = 128
-/** What takes longer to mend is painted over several frames, unless a hand waits for it. */
+/**
+ * Changed parts of a tile that would take longer than this many milliseconds are repainted over several frames, unless
+ * the change must show at once.
+ */
 const MEND_MS = 40
+/** The same limit when more than half of a tile has changed. */
 const LEAST_MS = 5
-/** Pixels larger than this no longer tell what they show. */
+/** Tiles enlarged by more than this factor can't stand in for a view: their content would be unrecognisable. */
 const MOST_BLOWN_UP = 4
-/** Scales whose pixels are kept: people go back and forth between a few. */
+/** Number of zoom scales whose tiles are kept, because users often switch between a few. */
 const MOST_LEVELS = 8
-/** Device pixels that a tile has beyond the view it was first painted for: smoothing reads beside a place. */
+/** Device pixels that a new tile is painted beyond the visible part, because smoothing reads neighbouring pixels. */
 const RIM = 2
-/** What is added to a tile in one go: about so much work, but at least so many rows or columns of pixels. */
+/** Tiles are extended in strips that take about this many milliseconds. */
 const STRIP_MS = 4
+/** Minimum width or height of a strip, in pixels. */
 const LEAST_STRIP = 32
 
-/** A part of a page as the canvas shows it. */
+/** The visible part of a page and its position on the canvas. */
 export interface View {
   readonly page: DocNode
   readonly box: Box
-  /** Device pixels per unit. */
+  /** Device pixels per page unit. */
   readonly scale: number
-  /** Where the page's origin lies on the canvas, in whole device pixels. */
+  /** Position of the page's origin on the canvas, in whole device pixels. */
   readonly x: number
   readonly y: number
 }
@@ -56,61 +61,73 @@ interface Tile {
   column: number
   row: number
   surface: Surface
-  /** It has pixels to show, though maybe not all layers are in them. */
+  /** Whether the tile has pixels that can be shown, even if some layers are still missing. */
   painted: boolean
-  /** Where it has them, in its own device pixels: what was in view comes first. The rest holds anything. */
+  /**
+   * The part of the tile that is painted, in its own device pixels. The visible part is painted first. Pixels outside
+   * of it are undefined.
+   */
   held: Box
-  /** Of the surface, where pictures of it cost nothing. */
+  /** A snapshot of the surface, if the graphics card makes those for free. */
   image: Image | null
-  /** What of the page has to be painted again; null for nothing. */
+  /** The part of the page that has changed and must be repainted, or null. */
   dirty: Box | null
-  /** The part of it that was in view and is painted: the rest waits until somebody sees it. */
+  /** The part of `dirty` that was visible and has been repainted already. The rest waits until it comes into view. */
   mended: Box | null
-  /** Where painting a new tile goes on in the next frame. */
+  /** Index of the layer to continue with in the next frame, while the tile is painted for the first time. Else 0. */
   next: number
-  /** Painted over several frames while the old pixels still show; goes on at `next`. */
+  /**
+   * A new surface for a changed tile that is painted over several frames, while the old pixels stay visible. `next` is
+   * the index of the layer to continue with.
+   */
   renewed: { surface: Surface; next: number } | null
-  /** What changed since painting over several frames began. */
+  /** The part of the page that changed since painting over several frames began. */
   meanwhile: Box | null
-  /** Milliseconds that painting all it has took. */
+  /** Milliseconds that it took to paint the tile. */
   cost: number
   used: number
 }
 
-/** Paints `region` of the page into a tile; goes on at `from` and answers where it had to stop, −1 at the end. */
+/**
+ * Paints the part `region` of the page into a tile. Starts with the layer at index `from` and returns the index where
+ * the time ran out, or −1 when everything is painted.
+ */
 export interface PaintTile {
   (surface: Surface, region: Box, tile: Box, from: number, until: number): number
-  /** Whether what lies around a region has to be painted with it, though nobody keeps that: strips would be little else. */
+  /**
+   * Whether painting a region also needs its surroundings, for example for background blurs. Such tiles are painted
+   * whole, because narrow strips would consist almost only of surroundings.
+   */
   looksBeyond?(region: Box): boolean
 }
 
-/** All kept pixels of one page at one scale. */
+/** All tiles of one page at one scale. */
 interface Level extends Grid {
   page: string
   tiles: Map<string, Tile>
   used: number
 }
 
-/** Pixels of the page that stay good while the camera moves. */
+/** Cached pixels of pages, which stay valid while the view scrolls. */
 export class Tiles {
   #levels: Level[] = []
   #pool: Surface[] = []
   #clock = 0
   count = 0
-  /** Tiles are opaque: laying them down is copying. */
+  /** Paint for drawing tiles. It replaces the pixels below instead of blending, because tiles are opaque. */
   readonly #copy: Paint
 
   constructor(
     readonly kit: CanvasKit,
     readonly surfaces: Surfaces,
-    /** Whoever paints them paints each whole. */
+    /** Whether tiles are always painted whole, not only their visible part. */
     readonly wholly = false,
   ) {
     this.#copy = new kit.Paint()
     this.#copy.setBlendMode(kit.BlendMode.Src)
   }
 
-  /** Layers look different inside these boxes of the page; null: all of them, on all pages. */
+  /** Marks areas of the page as changed. `boxes` null marks everything, `page` null all pages. */
   harm(page: string | null, boxes: readonly Box[] | null) {
     for (const level of this.#levels) {
       if (page !== null && level.page !== page) continue
@@ -118,7 +135,7 @@ export class Tiles {
         const box = heldBox(tile)
         let changed = boxes ? null : box
         for (const each of boxes ?? []) {
-          // a pixel more on each side: edges are smoothed
+          // one pixel more on each side, because edges are smoothed
           const wider = grown(each, 1.5 / level.scale)
           if (overlaps(box, wider)) changed = union(changed, cut(wider, box))
         }
@@ -126,20 +143,24 @@ export class Tiles {
         if (!changed) continue
         tile.dirty = union(tile.dirty, changed)
         tile.mended = null
-        // pictures arrive all the while: a tile that began anew for each would never end
+        // continue with the tile and repaint the change afterwards: images arrive all the time, and a tile that
+        // restarted for each would never be finished
         if (tile.next || tile.renewed?.next) tile.meanwhile = union(tile.meanwhile, changed)
       }
     }
   }
 
-  /** Places in a page's paint order have moved: tiles that are under way can't go on where they were. */
+  /**
+   * Restarts half-painted tiles after the paint order has changed: the layer index to continue with is no longer valid.
+   */
   reordered(page: string) {
     for (const level of this.#levels) if (level.page === page) level.tiles.forEach(beginAnew)
   }
 
   /**
-   * Paints missing and changed tiles of a view until the time is up, those that only changed first; answers
-   * whether all are done. `now`: what changed must show at once, however long it takes. At −∞ nothing else is painted.
+   * Paints missing and changed tiles of a view until the given time, and returns whether all are done. Small changes
+   * are repainted first. With `now`, all changes are repainted at once, however long it takes. With `until` = −∞,
+   * missing tiles aren't painted.
    */
   fill(page: string, scale: number, view: Box, until: number, now: boolean, paint: PaintTile): boolean {
     const level = this.#level(page, scale, view)
@@ -158,7 +179,7 @@ export class Tiles {
       const far = Math.hypot(x + width / 2 - middleX, y + width / 2 - middleY)
       missing.push({ tile, column, row, far })
     }
-    // old pixels are better than stand-ins, and more may change before their turn comes
+    // first paint tiles that have nothing to show: for the others, old pixels are good enough for a moment
     const old = (tile?: Tile) => Number(!!tile && shows(tile, view))
     missing.sort((a, b) => old(a.tile) - old(b.tile) || a.far - b.far)
     for (const [i, { tile, column, row }] of missing.entries()) {
@@ -172,7 +193,7 @@ export class Tiles {
         const painted = renew ? this.#renew(next, paint, until) : this.#paint(next, view, paint, until)
         next.cost += performance.now() - start
         if (!painted) {
-          // a picture that came meanwhile isn't missing for a moment
+          // repaint images that arrived in the meantime at once, so that they aren't missing for a frame
           if (!next.dirty || !mends(next, next.dirty, false)) return false
           this.#mend(next, next.dirty, paint)
         }
@@ -182,7 +203,7 @@ export class Tiles {
     return true
   }
 
-  /** Tiles of a view that lack some of what lies beyond it. */
+  /** Returns the finished tiles of a view that are only painted in their visible part. */
   #narrow(page: string, scale: number, view: Box): Tile[] {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
     const cells = level ? [...cellsOf(view, level)] : []
@@ -197,21 +218,21 @@ export class Tiles {
   }
 
   /**
-   * Paints what the tiles of a view have beyond it, until the time is up; answers whether all is done. It's for the
-   * moments in which the page rests: the next move finds it there.
+   * Paints the invisible rest of a view's tiles until the given time, and returns whether all is done. Called while the
+   * page rests, so that scrolling finds the pixels ready.
    */
   surround(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
     return this.#narrow(page, scale, view).every((tile) => this.#extend(tile, boxOf(tile), paint, until))
   }
 
-  /** Whether pixels can stand in for a part of a page at that scale, none of them blown up beyond recognition. */
+  /** Whether tiles of another scale can stand in for a part of a page without being enlarged beyond recognition. */
   covers(page: string, part: Box, scale: number): boolean {
     const others = this.#levels.filter((level) => level.page === page && level.scale !== scale)
     const level = standIn(others, part, scale)
     return !!level && level.scale * MOST_BLOWN_UP >= scale
   }
 
-  /** Milliseconds that painting a part of a page took at the last scale. */
+  /** Returns how many milliseconds it took to paint a part of a page at the last scale. */
   costOf(page: string, part: Box): number {
     let cost = 0
     const level = this.#levels.findLast((level) => level.page === page)
@@ -224,7 +245,10 @@ export class Tiles {
     return cost
   }
 
-  /** How much of a view its tiles don't show yet; 0 as well where `fill` wouldn't mend all of them at once. */
+  /**
+   * Returns the share of a view whose tiles are out of date. Returns 0 as well if `fill` wouldn't repaint all of them
+   * at once.
+   */
   shareDue(page: string, scale: number, view: Box, now: boolean): number {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
     if (!level) return 0
@@ -267,8 +291,8 @@ export class Tiles {
   }
 
   /**
-   * Lays the kept pixels on the canvas. Where tiles are missing, those of other scales stand in; where there are
-   * none of them either, `sketch` draws a part of the page from a place of the paint order on.
+   * Draws the cached tiles on the canvas. Missing tiles are replaced by enlarged or reduced ones of other scales. If
+   * there are none, `sketch` draws a rough version of that part, starting at the given layer index.
    */
   draw(canvas: Canvas, view: View, color: Float32Array, sketch: (part: Box, from: number) => void) {
     const { kit } = this
@@ -277,7 +301,7 @@ export class Tiles {
     const own = levels.find((level) => level.scale === scale)
     const others = levels.filter((level) => level !== own)
     const latest = others.slice(-2)
-    // the most likely to have at least some pixels everywhere
+    // the smallest scale most likely covers the whole view
     const widest = others.reduce((a, b) => (b.scale < a.scale ? b : a), others[0]!)
     const shown = {
       x: box.x * scale + x,
@@ -316,13 +340,13 @@ export class Tiles {
     }
   }
 
-  /** `shown`: more of the canvas isn't seen. */
+  /** Draws a tile. Only the area `shown` of the canvas is visible. */
   #lay(canvas: Canvas, { surface, image }: Tile, left: number, top: number, shown: Box) {
     if (image) canvas.drawImage(image, left, top, this.#copy)
     else this.surfaces.copy!(surface, left, top, shown)
   }
 
-  /** Fills the tile's place at (left, top) from another scale. */
+  /** Fills the area of a missing tile at (left, top) with tiles of another scale. */
   #stretch(canvas: Canvas, level: Level, { scale, x, y }: View, part: Box, left: number, top: number) {
     const { kit } = this
     const ratio = scale / level.scale
@@ -351,7 +375,7 @@ export class Tiles {
     }
   }
 
-  /** Lets go of spare surfaces, and of other scales that weren't shown since a moment. */
+  /** Releases spare surfaces, and tiles of other scales that haven't been shown since the given time. */
   sweep(since = Number.POSITIVE_INFINITY) {
     const latest = this.#levels.at(-1)
     this.#dropLevels((level) => level !== latest && level.used <= since)
@@ -377,7 +401,7 @@ export class Tiles {
     const known = this.#levels.find((level) => level.page === page && level.scale === scale)
     const level = known ?? { page, ...gridFor(view, scale), tiles: new Map(), used: 0 }
     level.used = performance.now()
-    // the newest stands last
+    // the most recently used scale is last
     this.#levels = [...this.#levels.filter((other) => other !== level), level]
     const [oldest] = this.#levels
     if (this.#levels.length > MOST_LEVELS) this.#dropLevels((other) => other === oldest)
@@ -386,7 +410,7 @@ export class Tiles {
 
   #paint(tile: Tile, view: Box, paint: PaintTile, until: number): boolean {
     this.#drop(tile)
-    // the same until its last layer is painted, wherever the view goes meanwhile
+    // keep the painted part until the tile is finished, even if the view moves on
     if (!tile.next) {
       const isWhole = this.wholly || paint.looksBeyond?.(boxOf(tile))
       tile.held = isWhole ? WHOLE : pixelsOf(tile, grown(view, RIM / tile.level.scale))
@@ -406,7 +430,9 @@ export class Tiles {
     if (!this.surfaces.copy) tile.image = tile.surface.makeImageSnapshot()
   }
 
-  /** A picture of the surface that still lives would be copied by the first stroke. */
+  /**
+   * Releases the snapshot before the surface is painted on. Otherwise the library would first copy all pixels for it.
+   */
   #drop(tile: Tile) {
     tile.painted = false
     tile.image?.delete()
@@ -421,7 +447,10 @@ export class Tiles {
     tile.mended = tile.dirty && part
   }
 
-  /** Adds what of a part of the page a tile doesn't have yet, strip by strip; answers whether the time sufficed. */
+  /**
+   * Paints the missing rest of a tile within a part of the page, strip by strip. Returns whether the time was
+   * sufficient.
+   */
   #extend(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
     const wanted = pixelsOf(tile, part)
     while (!isEmpty(wanted) && !contains(tile.held, wanted)) {
@@ -478,7 +507,7 @@ export class Tiles {
   }
 }
 
-/** All layers are in the pixels it has. */
+/** Whether all layers are painted within the tile's painted part. */
 const isDone = (tile: Tile): boolean => tile.painted && !tile.next
 
 const heldBox = (tile: Tile): Box => partOf(tile, tile.held)
@@ -488,12 +517,12 @@ function holds(tile: Tile, part: Box): boolean {
   return isEmpty(pixels) || contains(tile.held, pixels)
 }
 
-/** It can be laid down for a part of the page without anything else there. */
+/** Whether a tile has finished pixels for a whole part of the page. */
 const shows = (tile: Tile, part: Box): boolean => isDone(tile) && holds(tile, part)
 
 /**
- * The next pixels on the way from those that a tile has to those that it should: they make one box together. Not only
- * what is missing by a hair: a moving view would ask for the next ones in each frame.
+ * Returns the next strip to paint next to the tile's painted part, so that both together form a larger box. Strips have
+ * a minimum size: otherwise scrolling would require a new one in each frame.
  */
 function stripBeside({ held, cost }: Tile, wanted: Box): Box {
   const { x, y, width, height } = held
@@ -510,8 +539,9 @@ function stripBeside({ held, cost }: Tile, wanted: Box): Box {
 }
 
 /**
- * The level that has pixels for all of a part and shows it best at a scale: of those that are sharp there the one with
- * the least pixels, else the sharpest. Those of older ones that changed since would show layers where they were.
+ * Returns the tiles that can best stand in for a part of the page at a scale: the smallest scale that is still sharp,
+ * else the largest available. Older scales are avoided if the part has changed since, because they would show layers at
+ * their old positions.
  */
 function standIn(levels: readonly Level[], part: Box, scale: number): Level | undefined {
   const whole = levels.filter((level) => covers(level, part))
@@ -534,7 +564,7 @@ function covers(level: Level, part: Box): boolean {
   return true
 }
 
-/** Half a tile is painted frame by frame again: mending it would paint all of it at once. */
+/** Restarts a tile that is being painted over several frames. */
 function beginAnew(tile: Tile) {
   if (tile.next) tile.painted = false
   tile.next = 0
@@ -542,7 +572,10 @@ function beginAnew(tile: Tile) {
   if (tile.renewed) tile.renewed.next = 0
 }
 
-/** The last layer is painted; answers whether the tile shows the page as it is now. */
+/**
+ * Ends painting a tile over several frames. Returns false if the page changed in the meantime, so that the tile has to
+ * be repainted there.
+ */
 function finish(tile: Tile): boolean {
   tile.dirty = tile.meanwhile
   tile.mended = null
@@ -550,7 +583,10 @@ function finish(tile: Tile): boolean {
   return !tile.dirty
 }
 
-/** What of a tile has to be painted for a view: first what changed within it, all the rest once the view moves there. */
+/**
+ * Returns the part of a tile to repaint for a view: at first only the visible changes, and all of them once the view
+ * moves on.
+ */
 function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
   const seen = dirty && cut(dirty, view)
   if (!seen || seen.width <= 0 || seen.height <= 0) return null
@@ -558,11 +594,17 @@ function dueOf({ dirty, mended }: Tile, view: Box): Box | null {
   return contains(mended, seen) ? null : dirty
 }
 
-/** Whether a tile is brought up to date at once; `now`: however long that takes. */
+/**
+ * Whether a tile's changes are repainted at once instead of over several frames. With `now`, that is done however long
+ * it takes.
+ */
 const mends = (tile: Tile, due: Box | null, now: boolean): boolean =>
   tile.painted && !tile.next && !tile.renewed && (now || isQuicklyMended(tile, due))
 
-/** Mending more than half of a tile takes as long as painting it: then only what takes next to nothing is mended. */
+/**
+ * Whether repainting the changed part takes little time. If more than half of the tile has changed, the limit is lower,
+ * because painting the tile over several frames is as quick.
+ */
 function isQuicklyMended({ level, held, cost }: Tile, due: Box | null): boolean {
   const share = due ? (due.width * due.height * level.scale ** 2) / (held.width * held.height) : 0
   return share * cost <= (share <= 0.5 ? MEND_MS : LEAST_MS)

@@ -44,7 +44,10 @@ function variable(guid: string, position: string, type: string, values: object[]
   })
 }
 
-/** Three pages with layers of all kinds, as many as one of the `counts`, variables in two modes and styles. */
+/**
+ * Creates a random document: two visible pages, variables with two modes, styles, and as many random layers as one of
+ * the `counts`.
+ */
 export function documentByChance(d: Dice, counts: readonly number[] = [6, 14, 30]): EngineNodeChange[] {
   const page = (guid: string, position: string, more = {}) =>
     made(guid, '0:0', position, { type: 'CANVAS', ...more })
@@ -79,7 +82,7 @@ export function documentByChance(d: Dice, counts: readonly number[] = [6, 14, 30
   return layers
 }
 
-/** Fills a component, or a layer in it, with one of its instances. */
+/** Fills a component, or one of its layers, with a pattern of the component's own instance, which is a cycle. */
 function showItself(d: Dice, layers: readonly EngineNodeChange[]) {
   const instance = d.of(layers.filter(({ type }) => type === 'INSTANCE'))
   const main = instance?.symbolData?.symbolID
@@ -91,7 +94,10 @@ function showItself(d: Dice, layers: readonly EngineNodeChange[]) {
 
 const EDGE = 20
 
-/** What the hand of somebody does that goes over several frames. */
+/**
+ * Returns the calls of a random pointer drag, one list per frame. It may start by choosing a tool or on a corner of the
+ * selection.
+ */
 function gesture(d: Dice, stage: Stage): Call[][] {
   const at = () => [d.int(EDGE, WIDTH - EDGE), d.int(EDGE, HEIGHT - EDGE)] as const
   const [fromX, fromY] = at()
@@ -109,7 +115,7 @@ function gesture(d: Dice, stage: Stage): Call[][] {
       ],
     ])
   else if (d.is(0.4) && stage.it.selection.length) {
-    // the corner of the selection
+    // start at a corner of the selection, to resize it
     const box = stage.call('pageBox', stage.it.selection) as {
       x: number
       y: number
@@ -125,7 +131,7 @@ function gesture(d: Dice, stage: Stage): Call[][] {
   function drag([x, y]: readonly [number, number]): Call[][] {
     const way = [pointer(PointerType.MOVE, x, y), pointer(PointerType.DOWN, x, y)]
     const moves = Array.from({ length: d.int(1, 4) }, (): Call[] => {
-      // a drag at the edge would take the view along for ever
+      // stay away from the canvas's edge: a drag there would scroll the view for ever
       x = Math.min(WIDTH - EDGE, Math.max(EDGE, x + d.int(-60, 60)))
       y = Math.min(HEIGHT - EDGE, Math.max(EDGE, y + d.int(-60, 60)))
       return [pointer(PointerType.MOVE, x, y)]
@@ -145,7 +151,7 @@ const PLAIN_COMMANDS =
   CONVERT_TO_SLOT WRAP_IN_NEW_SLOT PATHFINDER_DIVIDE PATHFINDER_MERGE VECTOR_SIMPLIFY REMOVE_ALL_AUTO_LAYOUT
   RESET_SLOT CLEAR_SLOT CREATE_TEXT_PATH`.split(/\s+/)
 
-/** One thing that somebody may do, as calls; those of one list come before the next frame. */
+/** Returns a random user action as lists of engine calls. A frame is painted after each list. */
 export function stepsByChance(d: Dice, stage: Stage): Call[][] {
   const { it } = stage
   const page = it.shownPage?.key ?? '0:1'

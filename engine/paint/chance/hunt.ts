@@ -9,7 +9,10 @@ export interface Found {
   play: Play
 }
 
-/** Plays by chance until something shows that shouldn't, or the time is up. */
+/**
+ * Performs random actions until the canvas differs from that of a newly opened document. Returns the fault with the
+ * steps that lead to it, or null after `count` steps or when the time is up.
+ */
 export function hunt(seed: number, count: number, until = Number.POSITIVE_INFINITY): Found | null {
   const d = new Dice(random(seed))
   const play: Play = { layers: documentByChance(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
@@ -34,11 +37,14 @@ export function hunt(seed: number, count: number, until = Number.POSITIVE_INFINI
 
 const kindOf = (fault: Fault | null) => fault?.what.split(':')[0]
 
-/** The same fault with as little as possible: steps, calls, layers and fields that it doesn't need are left out. */
+/**
+ * Reduces a failing run to a minimal one: removes steps, calls, layers and fields as long as the same kind of fault
+ * remains.
+ */
 export function shrink({ fault, play }: Found, until: number): Found {
   const kind = kindOf(fault)
   let best: Found = { fault, play: { ...play, steps: play.steps.slice(0, fault.step + 1) } }
-  // looking at every step takes long, but some faults need it
+  // comparing after every step is slow, so do it only for faults that don't show after the last step alone
   const onlyLast = kindOf(faultOf(best.play, true)) === kind
   const attempt = (smaller: Play): boolean => {
     if (Date.now() > until) return false
@@ -51,7 +57,7 @@ export function shrink({ fault, play }: Found, until: number): Found {
     best = { fault: found, play: smaller }
     return true
   }
-  /** Leaves out stretches of a list, long ones first. */
+  /** Tries to remove ranges of list entries, long ranges first. */
   const cut = <T>(list: () => readonly T[], put: (list: T[]) => Play) => {
     for (let size = Math.ceil(list().length / 2); size >= 1; size = size > 1 ? Math.ceil(size / 2) : 0)
       for (let at = list().length - size; at >= 0; at -= size)
@@ -84,7 +90,7 @@ export function shrink({ fault, play }: Found, until: number): Found {
   return best
 }
 
-/** Without its parent a layer is in no picture: it goes with it. */
+/** Whether a layer still has all its ancestors in the list. Layers that have lost their parent are removed too. */
 function isPlaced(
   { parentIndex }: EngineNodeChange,
   _: number,
@@ -94,7 +100,7 @@ function isPlaced(
   return !parentIndex || (!!parent && isPlaced(parent, _, layers))
 }
 
-/** Leaves out single fields, list entries and characters, wherever they are. */
+/** Tries to remove single fields, list entries and characters at any depth. */
 function thin(play: () => Play, attempt: (smaller: Play) => boolean) {
   const visit = (path: (string | number)[]) => {
     const value = path.reduce<unknown>((at, key) => (at as never)[key], play())

@@ -1,7 +1,7 @@
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import { FAMILY, PICTURE } from './play.ts'
 
-/** Numbers by chance, and what is often made of them. */
+/** Random choices from a seeded generator: integers, probabilities and list entries. */
 export class Dice {
   constructor(readonly next: () => number) {}
   int(from: number, to: number) {
@@ -80,7 +80,7 @@ export const pattern = (d: Dice, source: string): Fields => ({
 
 export function effect(d: Dice): Fields {
   const common = ['DROP_SHADOW', 'DROP_SHADOW', 'INNER_SHADOW', 'FOREGROUND_BLUR', 'BACKGROUND_BLUR']
-  // these take long
+  // these effects are slow to paint, so they are rare
   const type = d.of(d.is(0.85) ? common : ['NOISE', 'GRAIN', 'GLASS'])
   return {
     type,
@@ -152,7 +152,7 @@ export function type(d: Dice): Fields {
   ])()
 }
 
-/** A look or a place that any layer may get. */
+/** Returns random values for some fields that any layer can have, such as fills, effects or its transform. */
 export function look(d: Dice, refs: readonly string[] = []): Fields {
   return d.of<() => Fields>([
     () => ({ fillPaints: d.is(0.8) ? [paint(d, refs)] : [paint(d, refs), paint(d, refs)] }),
@@ -183,7 +183,7 @@ export function look(d: Dice, refs: readonly string[] = []): Fields {
   ])()
 }
 
-/** How a frame places its layers, and a layer itself in a frame. */
+/** Returns random auto-layout settings, of a frame or of a layer in one. */
 export function flow(d: Dice): Fields {
   const size = () => d.of(['FIXED', 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'])
   return d.of<() => Fields>([

@@ -5,19 +5,22 @@ import { addEncoded } from '../../look/pictures.ts'
 import { texts } from '../../text/texts.ts'
 import { clock, HEIGHT, Stage, WIDTH } from './stage.ts'
 
-/** A call of the engine, or one of the stage's own below. */
+/** The name and arguments of an engine call, or of one of the test's own actions in `OWN`. */
 export type Call = [name: string, ...args: unknown[]]
 
-/** Everything a run needs, as plain data: it can be printed, cut down and pasted into a test. */
+/** A recorded test run as plain data, so that it can be printed, reduced and pasted into a test. */
 export interface Play {
   layers: EngineNodeChange[]
-  /** Calls between which nothing is painted. */
+  /** Lists of calls. A frame is painted after each list. */
   steps: Call[][]
-  /** Milliseconds that a look at the clock takes: slow computers paint in many frames. */
+  /**
+   * Milliseconds that pass with each reading of the simulated clock. High values simulate a slow computer, which
+   * spreads painting over many frames.
+   */
   pace?: number
 }
 
-/** Pictures and fonts are kept for all engines, so each run has names of its own for them. */
+/** Counts the runs. Images and fonts are cached across engines, so their names get the run's number to be unique. */
 let run = 0
 export const PICTURE = 'picture'
 export const FAMILY = 'Late'
@@ -38,7 +41,9 @@ function hashOf(name: string): number[] {
 const hex = (bytes: number[]) => bytes.map((byte) => byte.toString(16).padStart(2, '0')).join('')
 
 const OWN: Record<string, (stage: Stage, ...args: never[]) => void> = {
-  /** What is made from here on has ids of this session: the same when earlier steps are left out. */
+  /**
+   * Sets the session number for ids of new layers, so that ids don't change when earlier steps are removed from a run.
+   */
   ids: (stage, sessionID: number) => {
     let made = 0
     stage.it.doc.newGuid = () => ({ sessionID, localID: ++made })
@@ -46,7 +51,7 @@ const OWN: Record<string, (stage: Stage, ...args: never[]) => void> = {
   wait: (_, ms: number) => void (clock.now += ms),
   idle: (stage) => stage.idle(),
   paint: (stage) => stage.paint(),
-  /** Some frames, which may leave tiles half painted. */
+  /** Paints a fixed number of frames, which may leave tiles half painted. */
   frames: (stage, count: number) => stage.frames(count),
   blurComes: (stage, name: string) => {
     const color = name.charCodeAt(name.length - 1) * 3
@@ -58,7 +63,7 @@ const OWN: Record<string, (stage: Stage, ...args: never[]) => void> = {
   fontComes: (_, family: string) => texts().fonts.bind(`${family} ${run}`, 'Regular', 1),
 }
 
-/** A picture file: 32 × 24 in two colours. */
+/** Creates a bitmap file of 32 × 24 pixels with a checkered pattern in two colours. */
 function checkered(name: string): Uint8Array {
   const shade = name.charCodeAt(name.length - 1) * 40
   const header = [0x42, 0x4d, ...le(54 + 32 * 24 * 4, 4), ...le(0, 4), ...le(54, 4), ...le(40, 4)]
@@ -84,7 +89,7 @@ export function perform(stage: Stage, step: readonly Call[]) {
   stage.paint()
 }
 
-/** The same without a picture. */
+/** Performs the calls of a step without painting a frame. */
 export function act(stage: Stage, step: readonly Call[]) {
   for (const [name, ...args] of owned(step) as Call[]) {
     const own = OWN[name] as ((stage: Stage, ...args: unknown[]) => void) | undefined
@@ -96,19 +101,24 @@ export function act(stage: Stage, step: readonly Call[]) {
 export interface Fault {
   step: number
   what: string
-  /** The pictures of the engine and of the fresh one, and where they differ. */
+  /** The images from the tested engine and from the newly opened one. */
   pictures?: Uint8ClampedArray[]
 }
 
-/** From the canvas's edge on: what looks at its surroundings has less of them there until it rests. */
+/**
+ * Pixels along the canvas's edge that aren't compared while the view moves, because blurs lack the layers beyond the
+ * edge until it rests.
+ */
 const RIM = 50
-/** A channel that differs less, or so few pixels, is smoothing that nobody sees. */
+/** Pixels count as different when a colour channel differs by more than this. Less is only different edge smoothing. */
 const VISIBLE = 48
+/** Images with fewer different pixels than this count as equal. */
 const LEAST_PIXELS = 12
 
 /**
- * Where two pictures differ so that a person could see it, within what no panel covers; null when they don't. Edges and
- * letters may lie a part of a pixel elsewhere: a pixel only counts when it is like none of the nine around its place.
+ * Describes where two images differ visibly within `seen`, the part that no panel covers. Returns null if they look the
+ * same. Edges and text may be shifted by a fraction of a pixel, so a pixel only counts as different if none of the nine
+ * pixels around its position in the other image matches it.
  */
 export function difference(a: Uint8ClampedArray, b: Uint8ClampedArray, seen: Box): string | null {
   let [left, top, right, bottom, most, count] = [WIDTH, HEIGHT, 0, 0, 0, 0]
@@ -137,10 +147,13 @@ function isNear(a: Uint8ClampedArray, b: Uint8ClampedArray, x: number, y: number
   return false
 }
 
-/** What an engine shows, and says, that a fresh one with the same document doesn't. */
+/**
+ * Compares an engine's canvas and layer data with those of a new engine that opens the same document. Returns the first
+ * difference, or null.
+ */
 export function compare(stage: Stage, step: number): Fault | null {
   const { seen, busy, focus, doc, shownPage } = stage.it
-  // a design is only looked at alone where it lies
+  // a focused layer is shown alone only on its own page; a new engine couldn't show it elsewhere
   if (focus && doc.node(focus)?.page !== shownPage) return null
   const shown = stage.canvas.pixels.slice()
   const rested = stage.rested()
@@ -155,7 +168,7 @@ export function compare(stage: Stage, step: number): Fault | null {
   }
   const inner = grown(seen, -RIM)
   const late = fault('no frame', shown, rested, inner)
-  // while a hand is at work, the records don't say all: its end writes the rest
+  // during a drag the document isn't final, so compare with a full repaint by the same engine instead
   if (busy) return failed(stage, step) ?? late ?? fault('painted', rested, stage.anew())
   const other = stage.fresh()
   try {
@@ -195,7 +208,7 @@ function unlike(own: string | undefined, fresh: string): string {
     .join(', ')}`
 }
 
-/** Plays it all; compares after each step, or only after the last. */
+/** Performs a whole run and returns its first fault. With `onlyLast`, compares only after the last step. */
 export function faultOf(play: Play, onlyLast = false): Fault | null {
   const stage = open(play)
   try {

@@ -11,12 +11,15 @@ import { texts } from '../../text/texts.ts'
 export const WIDTH = 480
 export const HEIGHT = 320
 
-/** Time stands still but for what work is said to take, so that every run is the same. */
+/**
+ * Simulated clock. Each reading of `performance.now()` advances it by `perLook` milliseconds, so that every run is
+ * identical.
+ */
 export const clock = { now: 1000, perLook: 0.01 }
 
 let exports: EngineExports
 
-/** Loads the engine for pictures in Node.js. Time and chance are its own from then on. */
+/** Loads the engine in Node.js and replaces `performance.now()` by the simulated clock. */
 export async function startStage(): Promise<void> {
   exports = await loadEngine()
   const { fonts } = texts()
@@ -30,11 +33,11 @@ export async function startStage(): Promise<void> {
       readonly height: number,
     ) {}
   } as never
-  // what isn't about pages (titles, handles) is drawn anew in each frame
+  // remove overlays such as titles and handles, which aren't cached and would only add to the comparison
   hooks.chrome = hooks.chrome.filter(({ name }) => name === 'pictures')
 }
 
-/** The canvas of a page, as far as the engine knows it. */
+/** A minimal replacement for the browser's canvas element that stores the pixels drawn to it. */
 class Canvas {
   width = WIDTH
   height = HEIGHT
@@ -62,12 +65,12 @@ class Canvas {
   }
 }
 
-/** An engine and its canvas, driven as a page drives them. */
+/** An engine with a simulated canvas, driven as the application drives it. */
 export class Stage {
   readonly canvas = new Canvas()
   readonly it: EngineInstance
   readonly #handle: number
-  /** What its calls and frames ran into. */
+  /** Errors that calls and frames have caused. */
   readonly failures: string[] = []
   #beat = () => {}
 
@@ -86,16 +89,16 @@ export class Stage {
   call(name: string, ...args: unknown[]): unknown {
     const answer = exports.call(name, this.#handle, ...args)
     const status = (answer as { status?: Status } | null)?.status ?? answer
-    // a read that fails answers as if nothing were there
+    // a failed read returns an empty result, so look for its error as well
     if (status === E_INTERNAL || (this.it.lastError && status !== E_INVALID))
       this.failures.push(`${name}: ${exports.lastError()}`)
-    // frames that follow a refused call are no part of it
+    // reset the error, so that it isn't attributed to later frames
     this.it.lastError = ''
     exports.call('takeEvents', this.#handle)
     return answer
   }
 
-  /** Paints until the engine wants no more frames. */
+  /** Paints frames until the engine needs no more. */
   paint() {
     for (let frame = 0; exports.call('needsFrame', this.#handle); frame++) {
       if (frame > 500) {
@@ -112,13 +115,13 @@ export class Stage {
   }
 
   #frame() {
-    // carets and points under the hand lie over the page
+    // hide the active tool's overlays, such as the text caret
     if (this.it.mode) this.it.mode.draw = undefined
     if (exports.call('tick', this.#handle)) this.call('render')
     exports.call('takeEvents', this.#handle)
   }
 
-  /** The picture once everything rests, from the pixels that were kept. */
+  /** Waits until everything is painted and returns the canvas's pixels. Cached pixels are reused. */
   rested(): Uint8ClampedArray {
     clock.now += 200
     this.it.redraw()
@@ -126,30 +129,33 @@ export class Stage {
     return this.canvas.pixels.slice()
   }
 
-  /** The same picture with nothing kept. */
+  /** Empties all caches and returns the canvas's pixels after a full repaint. */
   anew(): Uint8ClampedArray {
     exports.call('purgeMemory', this.#handle)
     return this.rested()
   }
 
-  /** Another engine that has just opened the same document and looks at the same place. */
+  /** Creates a second engine that opens the same document at the same view. */
   fresh(): Stage {
     const { it } = this
     const other = new Stage()
     other.call('load', blankDocument())
     const { theme, view, insets, focus, camera } = it
     Object.assign(other.it, { theme, view, insets, focus, camera })
-    // an empty frame ahead: the first one at a zoom isn't kept
+    // paint an empty frame first, because the first frame at a new zoom isn't cached
     other.paint()
     other.call('loadKiwi', this.call('encodeDocumentKiwi'), { page: it.shownPage?.key })
     return other
   }
 
-  /** The view as the painters alone make it: layer by layer, with nothing left out or kept. */
+  /**
+   * Renders the view as an export does, without caches and shortcuts, for comparison. Returns null for views that
+   * exports can't reproduce.
+   */
   painted(): Uint8ClampedArray | null {
     const { camera, view, focus, theme } = this.it
     const { x, y, zoom } = camera
-    // from far the canvas shows less, and in the dark another ground
+    // the canvas simplifies layers at low zoom and changes the page colour in the dark theme
     if (zoom < 0.7 || view.pixelPreview || focus || theme === 'DARK') return null
     if (view.outlines || view.frameOutlines || view.maskOutlines) return null
     const page = this.it.shownPage
@@ -168,14 +174,14 @@ export class Stage {
     }
   }
 
-  /** All that can be read of the layers. */
+  /** Returns the data of all layers by id, as JSON. */
   read(): Map<string, string> {
     const pages = (this.call('pages') as { guid: string }[]).map(({ guid }) => guid)
     const rows = this.call('readNodes', pages, { subtree: true, childIds: true }) as NodeRecord[]
     return new Map(rows.map(({ editInfo, ...row }) => [row.guid, JSON.stringify(row, rounded)]))
   }
 
-  /** Half a minute goes by. */
+  /** Advances the clock by 31 seconds and runs the periodic release of unused memory. */
   idle() {
     clock.now += 31_000
     this.#beat()
@@ -186,7 +192,10 @@ export class Stage {
   }
 }
 
-/** Records keep numbers of 32 bits, layout counts with 64 and in hundredths; and the order of fields says nothing. */
+/**
+ * Rounds numbers and sorts fields for comparison: records store 32-bit numbers while layout computes with 64 bits, and
+ * the order of fields doesn't matter.
+ */
 const rounded = (field: string, value: unknown) => {
   if (field === 'vectorNetworkBlob') return undefined
   if (typeof value === 'number') return Math.round(value * 20) / 20 + 0
