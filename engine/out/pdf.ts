@@ -25,16 +25,16 @@ import { writeText } from './pdf-text.ts'
 import type { Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
-/** Readers take no page that is longer, in units of its own. */
+/** Maximum width and height of a PDF page, in the page's own units. PDF readers reject larger pages. */
 const MOST_UNITS = 14_400
 
-/** A picture that a written page shows; its file needs it before the end. */
+/** Draws an image of a page that is already written. All images must be added before the file is finished. */
 export type PdfPicture = (spare?: ArrayBuffer[]) => LoosePicture
 
-/** What stands for a picture that there was no memory for */
+/** Returns one transparent pixel, in place of an image for which there isn't enough memory. */
 const nothing = () => ({ pixels: new Uint8ClampedArray(4), width: 1, height: 1 })
 
-/** One page for each target, 1 unit = 1 point. */
+/** A PDF file with one page for each target. One pixel of the export becomes one point. */
 export class PdfFile {
   private readonly pdf = new PdfDocument()
   private readonly fonts = new PdfFonts(this.pdf)
@@ -55,7 +55,7 @@ export class PdfFile {
     this.pages = targets.map(() => pdf.reserve())
   }
 
-  /** Writes one of the pages; its own pictures are still to be drawn. */
+  /** Writes a page. Returns its images, which still have to be drawn. */
   write(page: number): PdfPicture[] {
     const { instance, targets, pages, pdf, fonts, space, settings } = this
     const target = targets[page]
@@ -79,7 +79,7 @@ export class PdfFile {
   }
 }
 
-/** The same at once. */
+/** Writes a whole PDF at once, with all pages and images. */
 export function pdfFile(...given: ConstructorParameters<typeof PdfFile>): Uint8Array {
   const file = new PdfFile(...given)
   for (const page of file.targets.keys())
@@ -90,11 +90,11 @@ export function pdfFile(...given: ConstructorParameters<typeof PdfFile>): Uint8A
   return file.end()
 }
 
-/** Points to one unit of a page. */
+/** Returns how many points one unit of the page has. It is more than 1 for pages that would otherwise be too large. */
 const unitOf = ({ box, scale }: Target): number =>
   Math.ceil((Math.max(box.width, box.height) * scale) / MOST_UNITS)
 
-/** Takes an export's own space, y down, to its page. */
+/** Returns the matrix from the export's coordinates, where y points down, to those of the PDF page. */
 function onPage(target: Target): Matrix {
   const unit = unitOf(target)
   return {
@@ -107,7 +107,7 @@ function onPage(target: Target): Matrix {
   }
 }
 
-/** A link of a page as its reader wants it; nothing where it leads out of the file to no address. */
+/** Returns the PDF object for a link. Empty if the link leads to a layer that isn't in this PDF. */
 function linkText(
   instance: EngineInstance,
   targets: readonly Target[],
@@ -146,7 +146,7 @@ const BLEND: Record<string, string> = {
 const blendName = (mode: string | undefined): string =>
   mode && blends(mode) ? (BLEND[mode] ?? mode[0] + mode.slice(1).toLowerCase()) : 'Normal'
 
-/** A link of a text, in the export's own space */
+/** A link in a text, with its box in the export's coordinates. */
 interface Link {
   target: LinkTarget
   box: Box
@@ -154,15 +154,15 @@ interface Link {
 
 interface Open {
   out: string[]
-  /** What can be seen of the page around the group */
+  /** The visible part of the page before the group was opened. A group with a clip makes it smaller. */
   seen: Box | null
-  /** Null: the content goes straight on, between q and Q */
+  /** Null for a group that only clips or does nothing: its content is written directly to the page. */
   group: { state: string; before: string } | null
 }
 
 class PdfWriter implements Sink {
   readonly filters = false
-  /** As sharp as print needs it: 300 to the inch, which has 72 points */
+  /** Pixels per point of the images in the file: 300 per inch, as print needs it. An inch has 72 points. */
   readonly density = 300 / 72
   readonly cutsStrokes = false
   readonly writesColors = false
@@ -172,7 +172,10 @@ class PdfWriter implements Sink {
   private seen: Box | null
   links: Link[] = []
   readonly pictures: PdfPicture[] = []
-  /** Letters are shapes for now: their words aren't found here. */
+  /**
+   * Whether texts are currently drawn as shapes, and so can't be searched. This is the case in masks and in content
+   * that is repeated.
+   */
   private drawsLetters = false
 
   constructor(
@@ -190,8 +193,6 @@ class PdfWriter implements Sink {
   get content(): string {
     return this.out.join('\n')
   }
-
-  // ---------------------------------------------------------------- groups
 
   open(group: Group): void {
     const before = group.clip ? this.clip(group.clip) : ''
@@ -231,7 +232,7 @@ class PdfWriter implements Sink {
     return this.piece(content, around, `/Group<</S/Transparency/I true/CS ${colors}>>`)
   }
 
-  /** Content that is written once and shown by its name. */
+  /** Adds content to the file once, and returns the name by which pages can show it. */
   private piece(content: string, { x, y, width, height }: Box, more = ''): string {
     const box = [x, y, x + width, y + height].map(num).join(' ')
     const id = this.pdf.stream(
@@ -241,7 +242,7 @@ class PdfWriter implements Sink {
     return this.pdf.resource('XObject', 'X', String(id), () => `${id} 0 R`)
   }
 
-  /** What is written meanwhile, apart from the page: it may show in many places, or only cut others out. */
+  /** Returns what `write` writes, without adding it to the page. It can then be repeated or used as a mask. */
   private written(write: () => void): string {
     const { out, drawsLetters } = this
     Object.assign(this, { out: [], drawsLetters: true })
@@ -276,8 +277,6 @@ class PdfWriter implements Sink {
   private clip(path: PathData): string {
     return path.verbs.length ? `${pathOperators(path)}\n${path.evenOdd ? 'W*' : 'W'} n` : '0 0 0 0 re W n'
   }
-
-  // ---------------------------------------------------------------- shapes
 
   paints(paint: Paint): boolean {
     switch (paint.type ?? 'SOLID') {
@@ -359,7 +358,7 @@ class PdfWriter implements Sink {
     const pairs: string[] = []
     const bounds: number[] = []
     const all = [...stops]
-    // The function runs from 0 to 1: the outer colours go on to the ends.
+    // The colour function must cover the range from 0 to 1, so the outer colours are extended to its ends.
     if (all[0].position > 0) all.unshift({ ...all[0], position: 0 })
     if (all[all.length - 1].position < 1) all.push({ ...all[all.length - 1], position: 1 })
     for (let i = 1; i < all.length; i++) {
@@ -376,8 +375,6 @@ class PdfWriter implements Sink {
     const id = this.pdf.add(`<<${coords}/ColorSpace ${space}/Extend[true true]/Function ${ramp}>>`)
     return this.pdf.resource('Shading', 'S', String(id), () => `${id} 0 R`)
   }
-
-  // ---------------------------------------------------------------- pictures
 
   private picture(paint: Paint): { name: string; width: number; height: number } | null {
     const hash = pictureHash(paint.image?.hash)
@@ -413,9 +410,11 @@ class PdfWriter implements Sink {
   }
 
   /**
-   * `alpha`: packed with zlib. `isPhoto`: enlarged, readers would show its pixels as squares; what is drawn for a place has
-   * them as they are. `onWhite`: its colours are mixed with white already, which a reader takes out again before it lays them
-   * down.
+   * Adds a JPEG image to the file. `alpha` is its transparency, compressed with zlib.
+   *
+   * `isPhoto`: whether PDF readers should smooth the image when they enlarge it. Images that the export has drawn keep
+   * their exact pixels. `onWhite`: whether transparent colours are already mixed with white. Readers remove the white
+   * before they draw the image.
    */
   private jpeg(
     id: number,
@@ -438,7 +437,10 @@ class PdfWriter implements Sink {
     })
   }
 
-  /** The pixels are its own from then on. */
+  /**
+   * Reserves an object for an image that is drawn later, and returns the reference to it. The pixels that `draw`
+   * returns may be overwritten.
+   */
   private ownPicture(draw: Drawing, isPhoto = false): string {
     const { pdf, settings } = this
     const quality = Math.min(1, Math.max(0, settings.quality ?? 1))
@@ -468,9 +470,12 @@ class PdfWriter implements Sink {
     this.show(name, place, r.clip, this.state(1, r.area?.paint.blendMode))
   }
 
-  /** `place` takes the picture's unit square, y down, to the page. */
+  /**
+   * Draws an image on the page. `place` is the matrix from the image's unit square, where y points down, to the page.
+   */
   private show(name: string, place: Matrix, clip: PathData | null, state: string): void {
-    // A hair smaller: readers stretch a picture over every pixel that its edge touches.
+    // The image is drawn slightly smaller than its place. Otherwise PDF readers stretch it over every pixel that its
+    // edges touch.
     const [hair, side] = [1e-5, 1 - 2e-5]
     const upright = multiply(place, { m00: side, m01: 0, m02: hair, m10: 0, m11: -side, m12: 1 - hair })
     this.out.push(

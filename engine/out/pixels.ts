@@ -9,25 +9,32 @@ import { dropCopies } from '../look/copies.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { nativeMatrix } from '../look/paints.ts'
 
-/** Longest side and largest area of a picture, in pixels. */
+/** Maximum width and height of an image, in pixels. */
 export const MOST_SIDE = 16_384
+/** Maximum area of an image, in pixels. */
 export const MOST_PIXELS = 134_000_000
-/** Larger pictures are drawn in bands: the drawing module never gives memory back. */
+/**
+ * Number of pixels that are drawn at once. Larger images are drawn in horizontal bands to save memory, because
+ * WebAssembly memory that has grown never shrinks again.
+ */
 const BAND = 16_000_000
-/** Pixels that a band draws beyond its edges, for blurs of what lies under a layer. */
+/** How many pixels above and below a band are drawn as well, because blurs include what is next to them. */
 const MARGIN = 128
 
-/** A piece of a picture, for whoever can't wait for the whole at once. */
+/** The rows of an image to draw. Large images can be drawn in several such pieces, so that the page doesn't block. */
 export interface Rows {
   from: number
   to: number
-  /** So many pixels beside the piece show in it, where a layer blurs what lies under it. */
+  /** How many pixels outside the piece can affect it, through layers that blur what is behind them. */
   reach: number
 }
 
 const PLAIN: Required<ViewOptions> = {} as Required<ViewOptions>
 
-/** What painters see while a picture is made: no view options, images in memory. */
+/**
+ * Returns the paint settings for drawing an image in memory: without view options such as outline mode, and without
+ * animation that depends on the current time.
+ */
 export function pictureLook(instance: EngineInstance, scale: number, child?: Look['child']): Look {
   setKit(instance.kit)
   const look: Look = {
@@ -49,7 +56,7 @@ export function pictureLook(instance: EngineInstance, scale: number, child?: Loo
   return look
 }
 
-/** The same without the layers that lie beside what is drawn. */
+/** Returns the paint settings for one piece of an image. Layers outside the piece are skipped. */
 export function pieceLook(instance: EngineInstance, scale: number): Look {
   const look = pictureLook(instance, scale, (canvas, layer) => {
     const { x, y, width, height } = drawnBounds(layer)
@@ -61,7 +68,7 @@ export function pieceLook(instance: EngineInstance, scale: number): Look {
   return look
 }
 
-/** The pixel size of a box at a scale; null past the limits. */
+/** Returns the size in pixels of a box at a scale. Null if it exceeds the limits for images. */
 export function pictureSize(box: Box, scale: number): { width: number; height: number } | null {
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
@@ -76,8 +83,8 @@ export interface Ground {
 }
 
 /**
- * Draws into memory and answers straight pixels; null when there is no memory. The canvas stands in the space of
- * `box`, whose corner lies on the first pixel.
+ * Draws an image in memory. Returns its pixels with colours that aren't multiplied by alpha, or null if there isn't
+ * enough memory. `draw` uses the coordinates of `box`, whose top left corner is on the first pixel.
  */
 export function drawPixels(
   box: Box,
@@ -91,7 +98,7 @@ export function drawPixels(
   const [first, last] = piece ? [Math.min(piece.from, height), Math.min(piece.to, height)] : [0, height]
   const margin = Math.min(MARGIN, Math.ceil(piece?.reach ?? MARGIN))
   const bytes = width * (last - first) * 4
-  // memory that is new to the page costs more than the drawing
+  // Existing memory is reused if possible, since allocating new memory takes longer than drawing.
   const pixels = into?.length === bytes ? into : spare ? roomIn(spare, bytes) : new Uint8ClampedArray(bytes)
   const rows = Math.min(height, Math.max(64, Math.floor(BAND / width)))
   for (let top = first; top < last; top += rows) {
@@ -123,10 +130,16 @@ export function drawPixels(
   return { pixels, width, height: last - first }
 }
 
-/** Larger pieces of memory are as large as their picture: twice as much may not be there. */
+/**
+ * Size in bytes up to which buffers are rounded up for reuse. Larger buffers have exactly the size of their image,
+ * because twice the memory may not be available.
+ */
 const MOST_SHARED = 2 ** 26
 
-/** Pieces of memory have few sizes, so that what comes back fits others. */
+/**
+ * Returns a buffer for an image, a spare one if it has the right size. Sizes are rounded up to powers of two, so that
+ * other images can reuse the buffer.
+ */
 function roomIn(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
   const size = bytes > MOST_SHARED ? bytes : 2 ** Math.ceil(Math.log2(bytes))
   const at = spare.findIndex(({ byteLength }) => byteLength === size)
@@ -134,20 +147,26 @@ function roomIn(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
   return new Uint8ClampedArray(room, 0, bytes)
 }
 
-/** By alpha and painted value; made when it is needed first. */
+/**
+ * Table of colour values without premultiplied alpha. The index is alpha × 256 + premultiplied value. Created when
+ * first needed.
+ */
 let straight: Uint8ClampedArray | null = null
 
 function straightValues(): Uint8ClampedArray {
   if (straight) return straight
   straight = new Uint8ClampedArray(256 * 256)
-  // the clamped bytes round by themselves
+  // The clamped array rounds the values.
   for (let at = 256; at < straight.length; at++) straight[at] = ((at & 255) * 255) / (at >> 8)
   return straight
 }
 
-/** The module's own way takes many times as long, though most pixels are as they were painted. */
+/**
+ * Copies pixels and converts their colours from premultiplied alpha. The drawing library's own conversion is many times
+ * slower, although most pixels are fully opaque or transparent and needn't be converted.
+ */
 function takeStraight(painted: Uint8Array, pixels: Uint8ClampedArray, from: number, isSolid: boolean): void {
-  // bytes go over one by one where the kinds of list differ
+  // Copying between arrays of the same type is fast. Into a clamped array, bytes would be copied one by one.
   const own = new Uint8Array(pixels.buffer, pixels.byteOffset + from, painted.length)
   own.set(painted)
   if (isSolid) return
@@ -163,8 +182,8 @@ function takeStraight(painted: Uint8Array, pixels: Uint8ClampedArray, from: numb
 }
 
 /**
- * Lets a picture that covers its last column and row only in part, by these shares, cover them wholly: a rim that the
- * ground shines through would be a seam wherever pictures lie side by side.
+ * Makes the last column and row of an image fully opaque if the layer covers only a part of these pixels. Otherwise,
+ * images that are placed side by side would have a visible seam. `across` and `down` are the covered shares.
  */
 export function fillEdges(
   { pixels, width, height }: EnginePixels,
@@ -173,9 +192,10 @@ export function fillEdges(
 ): void {
   const fill = (column: number, row: number, share: number) => {
     const at = (row * width + column) * 4
-    // the pixels' own kind of list rounds and keeps to what a byte holds
+    // The clamped array rounds the result and limits it to 0–255.
     if (onWhite) for (let i = at; i < at + 3; i++) pixels[i] = 255 - (255 - pixels[i]) / share
-    // what was rounded down before must not stay a little see-through
+    // Adds 1 because the stored alpha may have been rounded down. Otherwise the pixel could remain slightly
+    // transparent.
     else if (pixels[at + 3] > 0) pixels[at + 3] = (pixels[at + 3] + 1) / share
   }
   if (across < 1) for (let row = 0; row < height; row++) fill(width - 1, row, across)
@@ -184,7 +204,7 @@ export function fillEdges(
 
 const TRANSPARENT = Float32Array.of(0, 0, 0, 0)
 
-/** Covers all that was there; colour numbers are the document's. */
+/** Fills the whole canvas with a colour, given in the document's colour profile. */
 export function fillGround(canvas: Canvas, { r, g, b, a }: Ground, p3: boolean): void {
   const module = kit()
   const paint = new module.Paint()
@@ -194,8 +214,8 @@ export function fillGround(canvas: Canvas, { r, g, b, a }: Ground, p3: boolean):
 }
 
 /**
- * A surface in memory, in the document's profile. The module's own ones keep straight colours, of which blurs over a
- * transparent ground make black fringes.
+ * Creates a drawing surface in memory, in the document's colour profile. It uses premultiplied alpha. The drawing
+ * library's default surfaces don't, which gives blurs over a transparent background black fringes.
  */
 function memorySurface(
   width: number,
@@ -219,13 +239,13 @@ function memorySurface(
     surface?.delete()
     module.Free(memory)
   }
-  // growing memory moves it
+  // The pixels must be requested each time, because memory moves when it grows.
   if (surface) return { surface, pixels: () => memory.toTypedArray() as Uint8Array, release }
   release()
   return null
 }
 
-/** Paints layers where they lie on their page, without their ancestors. */
+/** Paints layers at their positions on the page, without their ancestors. */
 export function drawOnPage(
   canvas: Canvas,
   look: Look,

@@ -7,19 +7,25 @@ import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 
-/** A whole ellipse or a box with one radius: formats that have words for them keep their kind. */
+/**
+ * An ellipse, or a rectangle whose corners all have the same radius. File formats such as SVG have their own elements
+ * for these.
+ */
 export interface PlainShape extends Box {
   readonly oval: boolean
   readonly radius: number
 }
 
-/** A path of a layer, and what it is when it is plain. */
+/** A path of a layer. `plain` is set if the path is an ellipse or a rectangle. */
 export interface Figure {
   readonly path: PathData
   readonly plain: PlainShape | null
 }
 
-/** A layer's outline, moved inwards by some distance; null unless it is plain. */
+/**
+ * Returns a layer's outline as an ellipse or rectangle, `by` units smaller on each side. Null if the outline is another
+ * shape.
+ */
 export function plainShape(layer: Layer, by = 0): PlainShape | null {
   const { oval, box } = outline(layer)
   if (!oval && !box?.every((r) => r === box[0])) return null
@@ -27,10 +33,16 @@ export function plainShape(layer: Layer, by = 0): PlainShape | null {
   return { oval, x: by, y: by, width: w - by * 2, height: h - by * 2, radius: box?.[0] ? box[0] - by : 0 }
 }
 
-/** How far a stroke along an ellipse may stray from the room between two of them, in layer units. */
+/**
+ * Tolerance in layer units for exporting the inner or outer stroke of an ellipse as an ordinary stroke. The exact area
+ * lies between two ellipses, and isn't equally wide everywhere.
+ */
 const STRAY = 0.1
 
-/** The middle of a stroke inside or outside a box or an ellipse; null where a line there would look different. */
+/**
+ * Returns the centre line of a stroke that is inside or outside a rectangle or an ellipse. Drawn as an ordinary centred
+ * stroke, it looks the same. Null if it wouldn't.
+ */
 export function movedCentreLine(layer: Layer): (Figure & { line: LineStyle }) | null {
   const [piece, more] = strokePieces(layer)
   if (more || !piece?.ring?.inner || sideWeights(layer)) return null
@@ -41,7 +53,7 @@ export function movedCentreLine(layer: Layer): (Figure & { line: LineStyle }) | 
   const { box } = outline(layer)
   const common = { plain: plainShape(layer, by), line: { width } }
   if (box) {
-    // A line's outer corner is either sharp or rounder than half its width.
+    // The outer corner of an ordinary stroke is either sharp, or has a radius of more than half the stroke's width.
     if (box.some((r) => r > 0 && r <= by)) return null
     return { path: roundBoxPath(movedBox(w, h, box, [by, by, by, by])).path(), ...common }
   }

@@ -9,7 +9,10 @@ import { faceOf } from '../text/fixture.ts'
 import { texts } from '../text/texts.ts'
 import { compressPicture } from './compress.ts'
 
-/** What other programs make of exported files. */
+/**
+ * Checks that exported files work in other programs, which may support only a part of a format or interpret it
+ * differently.
+ */
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -40,7 +43,7 @@ function file(layers: Drawn[], settings: object, refs = ['1:10']) {
 }
 const svg = (layers: Drawn[], refs?: string[]) => String(file(layers, { imageType: 'SVG' }, refs))
 
-describe('SVG for programs that know little of it', () => {
+describe('SVG for programs with limited support', () => {
   it.each([
     ['photos', { w: 40, h: 40, fillPaints: [photo] }],
     ['tiles', { w: 40, h: 40, fillPaints: [{ ...photo, imageScaleMode: 'TILE' } as Paint] }],
@@ -57,7 +60,7 @@ describe('SVG for programs that know little of it', () => {
     expect(svg([{ w: 40, h: 40, fillPaints: [photo] }])).toContain('"data:image/jpeg;base64,/9gBAgM="')
   })
 
-  it('masks in white, in the room of the mask', () => {
+  it('draws masks in white, limited to the mask’s area', () => {
     const faint = { ...masked[0], opacity: 0.5 }
     const text = svg([{ type: 'GROUP' as never, resizeToFit: true, children: [faint, masked[1]!] }])
     const [mask] = text.match(/<mask [\s\S]*?<\/mask>/) ?? ['']
@@ -89,7 +92,7 @@ describe('SVG for programs that know little of it', () => {
     expect(svg([{ type: 'FRAME', frameMaskDisabled: true, children }])).toContain(group)
   })
 
-  it('masks in white, whatever mixes or casts shadows there', () => {
+  it('draws masks in white, also with blend modes and shadows', () => {
     const shadow = { type: 'INNER_SHADOW', color: { r: 0, g: 0, b: 0, a: 1 }, radius: 9 } as const
     const mask: Drawn = { ...masked[0], blendMode: 'DIFFERENCE', effects: [shadow] }
     const text = svg([{ type: 'FRAME', children: [mask, masked[1]] }])
@@ -100,7 +103,7 @@ describe('SVG for programs that know little of it', () => {
 
   it.each([
     [20, 25, 0],
-    // further ones keep readers busy for longer than an image does
+    // With this many small shapes, other programs take longer to display the file than with an image.
     [1, 0, 1],
   ])(
     'has a pattern of motifs %s wide as one shape in %s places in an SVG, and %s images',
@@ -131,10 +134,10 @@ describe('SVG for programs that know little of it', () => {
     expect([...image.readPixels(x!, y!, { width: 1, height: 1, ...form })!]).toEqual([255, 0, 0, 255])
   })
 
-  it('gives shadows their colour and their way to blend', () => {
+  it('exports the colour and blend mode of shadows', () => {
     const shadow = { type: 'DROP_SHADOW', color: { r: 1, g: 0, b: 0, a: 1 }, radius: 9 } as const
     const plain = svg([{ fillPaints: red, effects: [shadow] }])
-    // made of "SourceAlpha" it would be black in some programs
+    // Some programs draw a shadow black if the filter is based on "SourceAlpha".
     expect([plain.includes('<filter'), plain.includes('SourceAlpha')]).toEqual([true, false])
     const blended = svg([{ fillPaints: red, effects: [{ ...shadow, blendMode: 'MULTIPLY' }] }])
     expect(blended).toMatch(/mix-blend-mode:multiply[\s\S]*<image [\s\S]*<rect /)
@@ -147,12 +150,13 @@ describe('SVG for programs that know little of it', () => {
     const stops = [0, 1].map((position) => ({ position, color: { r: 1, g: 0, b: position, a } }))
     const fillPaints = [{ type: 'GRADIENT_LINEAR', stops } as Paint]
     const text = svg([{ type: 'ELLIPSE', fillPaints, effects: [{ type: 'DROP_SHADOW', radius: 9 }] }])
-    // a cut leaves a light seam along the edge, and a filter can't tell where that is
+    // Cutting out the shadow leaves a light seam along the layer's edge, so it is done only below transparent layers. A
+    // filter can't do it, since it doesn't know where the edge is.
     expect([text.includes('<filter'), text.includes('<clipPath')]).toEqual([true, isCut])
     expect(text).not.toContain('operator="out"')
   })
 
-  it('says colours beyond sRGB beside the nearest that all programs know', () => {
+  it('writes wide-gamut colours together with the closest sRGB colour', () => {
     const wide = (fill: Paint, more: Drawn = {}) => {
       const stroke = { strokePaints: [solid(0, 1, 0)], strokeWeight: 2, strokeAlign: 'CENTER' as const }
       const engine = engineOf(kit, [{ fillPaints: [fill], ...stroke, ...more }])
@@ -165,7 +169,8 @@ describe('SVG for programs that know little of it', () => {
     )
     const shadow = { type: 'DROP_SHADOW', color: { r: 0.9, g: 0.3, b: 0.2, a: 1 }, radius: 9 } as const
     expect(wide(solid(1, 0, 0), { effects: [shadow] })).toContain('<feFlood flood-color="#F93B21"')
-    // half clear twice over, browsers would show red as blue
+    // Browsers draw a semi-transparent wide-gamut colour in a semi-transparent group wrongly: red becomes blue. In a
+    // gradient the colour is correct.
     expect(wide(solid(1, 0, 0, 0.7), { opacity: 0.4 })).toMatch(
       /<rect [^>]*fill="url\(#paint0\)"[^]*<stop stop-color="#FF0000" stop-opacity="0.7" style="stop-color:color\(display-p3 1 0 0\)"/,
     )
@@ -177,7 +182,7 @@ describe('SVG for programs that know little of it', () => {
   })
 })
 
-it('makes the file of a masked photo as large as what shows of it', () => {
+it('limits the size of a masked photo’s file to the visible part', () => {
   const group: Drawn = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true, children: masked }
   expect(file([group], { imageType: 'PNG' })).toMatchObject({ width: 40, height: 40 })
 })
@@ -200,7 +205,7 @@ describe('a PDF', () => {
     textData: { characters },
     ...more,
   })
-  /** Its plain objects, with what stands packed among them. */
+  /** Returns the PDF's objects as text, with compressed data decompressed. */
   const pdf = (layers: Drawn[], refs?: string[]) => {
     const whole = String(file(layers, { imageType: 'PDF' }, refs))
     return whole.replace(/(?<=FlateDecode[^>]*>>\n)stream\n([\s\S]*?)\nendstream/g, (_, data) =>
@@ -210,11 +215,11 @@ describe('a PDF', () => {
 
   const meaningsIn = (file: string) => [...file.matchAll(/^<\w\w> <((?:\w{4})*)>$/gm)].map(([, hex]) => hex)
 
-  it('says what each sign means: those of lists and the end of a line as well, and accents by themselves', () => {
+  it('contains the text of each character, including list numbers, line ends and separate accents', () => {
     const lines = [{ lineType: 'ORDERED_LIST' as const, indentationLevel: 1 }]
     const file = pdf([text('Qx\u0302', { textData: { characters: 'Qx\u0302', lines } })])
     expect(meaningsIn(file)).toEqual(['0031', '002e', '0020', '0051', '0078', '0302', '0020'])
-    // readers take a step back to the letter for a new line
+    // PDF readers interpret a step backwards to the accent's letter as a new line.
     expect(file.match(/\[<.*\] TJ/g)?.join()).not.toMatch(/>\d\d/)
   })
 
@@ -229,7 +234,7 @@ describe('a PDF', () => {
     ).toMatch(/^\[(<\w\w>[-.\d]*){6}\] TJ$/)
   })
 
-  it('tells equal lines apart, and begins anew behind each that runs down: readers drop the one and turn round the other', () => {
+  it('makes equal lines differ and separates vertical ones, since readers would drop or reverse them', () => {
     const lettersOf = (more: Drawn) => pdf([text('ab\nab', more)]).match(/\[<.*\] TJ/g)
     const [line, same, ...more] = lettersOf({})!
     expect(line!.slice(0, 9)).toBe(same!.slice(0, 9))
@@ -238,7 +243,7 @@ describe('a PDF', () => {
     expect(lettersOf({ transform: { m00: 0, m01: -1, m02: 50, m10: 1, m11: 0, m12: 0 } })).toHaveLength(4)
   })
 
-  it('parts words on a path where a line ends', () => {
+  it('separates words on a path at the end of a line', () => {
     const vectorData = { normalizedSize: { x: 99, y: 99 } }
     const onPath = { type: 'TEXT_PATH', vectorData, textData: { characters: 'a\nb' } } as Drawn
     expect(meaningsIn(pdf([text('a\nb', onPath)]))).toContain('0020')
@@ -249,7 +254,7 @@ describe('a PDF', () => {
     expect(file.match(/ TJ/g)).toHaveLength(2)
   })
 
-  it('has a place for each sign of what runs right to left: readers turn them round', async () => {
+  it('gives each right-to-left character its own position, since readers reverse them', async () => {
     const { fonts } = texts()
     fonts.bind('Hebrew', 'Regular', fonts.add(await faceOf('ב\u05bcג')))
     const fontName = { family: 'Hebrew', style: 'Regular', postscript: '' }
@@ -257,7 +262,7 @@ describe('a PDF', () => {
     expect(meaningsIn(file)).toEqual(['05d2', '05bc', '05d1'])
   })
 
-  it('holds the words that are seen: in a blur and as a mask, but none without a colour', () => {
+  it('contains visible text, also in blurs and masks, but no text without a colour', () => {
     const blurred = [text('b', { opacity: 0 }), text('c'), text('d', { fillPaints: [] })]
     const effects = [{ type: 'FOREGROUND_BLUR', radius: 2 } as never]
     const behind = [text('e', { mask: true }), { fillPaints: red }]
@@ -279,7 +284,7 @@ describe('a PDF', () => {
     expect(boxes.length).toBe(5)
     for (const [, left, bottom, right, top] of boxes.map((box) => box.map(Number))) {
       expect(right! - left!).toBeLessThan(1000)
-      // a space without a height would be lost at a page's edge
+      // A space without a height would be ignored at the edge of a page.
       expect(top! - bottom!).toBeGreaterThan(0)
       expect(top! - bottom!).toBeLessThan(1000)
     }
@@ -298,7 +303,7 @@ describe('a PDF', () => {
     ['shapes in each of its places', 0.25, { type: 'ELLIPSE', fillPaints: red }, true],
     ['letters that are found nowhere', 0.25, text('Hi', { w: 20, h: 20 }), true],
     ['tiles of one colour that touch', 0, { type: 'FRAME', fillPaints: red }, true],
-    // the page would show through where their lines meet
+    // The page would be visible through the seams between the strokes.
     ['a picture of others that touch', 0, { type: 'FRAME', fillPaints: red, strokePaints: red }, false],
   ])('has for a pattern %s', (_, space, motif, isShapes) => {
     const guid = { sessionID: 5, localID: 5 }
@@ -313,7 +318,7 @@ describe('a PDF', () => {
     ])
   })
 
-  it('leads from its texts to addresses and to its other pages', () => {
+  it('has links to URLs and to its other pages', () => {
     const chapter = { guid: { sessionID: 5, localID: 5 } }
     const contents: Drawn = {
       type: 'FRAME',
@@ -335,12 +340,12 @@ describe('a PDF', () => {
     const file = pdf([contents, far], ['1:10', '1:15'])
     const links = file.match(/(?<=URI\(|XYZ ).*?(?=\)>|\])/g) ?? []
     expect(links).toEqual(['https://example.com/a\\(b\\)', '0 30 null'])
-    // no page may be longer than 14,400 units
+    // PDF pages are limited to 14,400 units, so each unit is 2 points here.
     expect(file).toContain('/MediaBox[0 0 10000 50]/UserUnit 2/')
   })
 })
 
-it('keeps what shows through a photo in a PDF', () => {
+it('keeps the transparency of a photo in a PDF', () => {
   const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [photo] }])
   const alpha = Uint8Array.from({ length: 1600 }, (_, i) => i)
   const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
@@ -352,7 +357,7 @@ it('keeps what shows through a photo in a PDF', () => {
   expect(unzlibSync(Buffer.from(mask ?? '', 'latin1'))).toEqual(alpha)
 })
 
-it('makes pictures in a PDF as sharp as print needs them', () => {
+it('gives images in a PDF the resolution that print needs', () => {
   const sizes = [1, 2].map((value) => {
     const constraint = { type: 'CONTENT_SCALE', value }
     const layer: Drawn = { w: 72, h: 72, fillPaints: red, effects: [noise as never] }

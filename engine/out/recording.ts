@@ -4,10 +4,13 @@ import type { Box } from '../layer.ts'
 import { kit } from '../look/kit.ts'
 import { drawPixels } from './pixels.ts'
 
-/** What films stand on. */
+/** The white background of videos, which can't be transparent. */
 export const FILM_GROUND = { r: 1, g: 1, b: 1, a: 1 }
 
-/** What `drawPixels` would paint, as the drawing library's own list of what to do. */
+/**
+ * Records the drawing library's commands instead of executing them. Painting the recording gives the same pixels as
+ * `drawPixels`.
+ */
 export function recordPicture(
   box: Box,
   width: number,
@@ -25,7 +28,7 @@ export function recordPicture(
   return picture
 }
 
-/** Paints a film's frame where there is no engine; null when there is no memory. */
+/** Paints a recorded video frame in a worker thread, without an engine. Returns null if there isn't enough memory. */
 export function paintRecorded(
   { bytes, width, height }: RecordedFrame,
   into?: EnginePixels['pixels'],

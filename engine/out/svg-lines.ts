@@ -6,23 +6,26 @@ interface Group {
 }
 
 const says = ({ attributes }: Group): boolean => Object.values(attributes).some(Boolean)
-/** On the canvas such a group doesn't come between a layer and what it blends with. */
+/**
+ * Whether a group only clips or names its content. On the canvas, layers in it can still blend with what is behind the
+ * group.
+ */
 const passesThrough = ({ attributes: { id: _, 'clip-path': __, ...others } }: Group): boolean =>
   !Object.values(others).some(Boolean)
 
-/** The elements of a file or a mask, one a line. A group is written once something stands in it. */
+/** Collects the lines of an SVG file or mask, one element per line. A group is only written if it has content. */
 export class SvgLines {
   readonly lines: string[] = []
   private readonly groups: Group[] = []
-  /** For each `open`, the group that blends for it from further out */
+  /** For each open group, the outer group that was added to carry its blend mode. Null if there is none. */
   private readonly lifted: (Group | null)[] = []
 
-  /** `isShownFaded`: whether the lines are shown in a group that isn't fully opaque. */
+  /** Whether the lines are shown in a group that isn't fully opaque. */
   constructor(private readonly isShownFaded = false) {}
 
   /**
-   * In SVG a clip sets its content apart, so that nothing in it could blend with a frame's own fill. What blends
-   * leaves the clips around it and takes them in again.
+   * Opens a group. In SVG, content of a clipped group can't blend with anything outside, for example with the fill of
+   * its frame. So a blend mode moves to an outer group around the clip, which is closed and opened again inside.
    */
   open(attributes: Attributes, blendMode?: string): void {
     const style = blendStyle(blendMode)
@@ -38,7 +41,7 @@ export class SvgLines {
     groups.push({ attributes: style && !outer ? { ...attributes, style } : attributes, written: false })
   }
 
-  /** What comes next lies in something half clear. */
+  /** Whether the next line is inside a group that isn't fully opaque. */
   get fades(): boolean {
     return this.isShownFaded || this.groups.some(({ attributes }) => !!attributes.opacity)
   }
@@ -53,13 +56,13 @@ export class SvgLines {
     groups.splice(groups.indexOf(outer), 1)
   }
 
-  /** Where the next line will stand, once the groups around it are written. */
+  /** Writes the start tags of open groups that have had no content so far. Returns the index of the next line. */
   next(): number {
     for (const group of this.groups) {
       if (group.written || !says(group)) continue
       this.lines.push(tagText('g', group.attributes, '>'))
       group.written = true
-      // it may be written again, and ids are unique
+      // The group may be closed and written a second time, but its id must be unique.
       group.attributes = { ...group.attributes, id: false }
     }
     return this.lines.length
@@ -71,12 +74,15 @@ export class SvgLines {
     return at
   }
 
-  /** Everything written so far goes into one group; false where that would change more than the group says. */
+  /**
+   * Puts everything written so far into one group. Returns false if there is nothing to enclose, or if open groups have
+   * effects that the change would interrupt.
+   */
   enclose(attributes: Attributes): boolean {
     const { groups, lines } = this
     if (lines.length === 0 || !groups.every(passesThrough)) return false
     this.endFrom(0)
-    // on the same line, since others are known by their number
+    // Added to existing lines instead of new ones, because other code refers to lines by their index.
     lines[0] = `${tagText('g', attributes, '>')}\n${lines[0]}`
     lines[lines.length - 1] += '\n</g>'
     return true

@@ -7,14 +7,17 @@ export const num = (v: number): string => String(Math.round(v * 1000) / 1000 || 
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 
-/** Control characters become spaces: most are no XML, and one of them makes a whole file unreadable. */
+/**
+ * Escapes text for XML. Control characters become spaces, because most are invalid in XML and a single one makes the
+ * whole file unreadable.
+ */
 export const escaped = (text: string): string =>
   text.replace(/[&<>"\0-\x08\x0a-\x1f\ufffe\uffff]/g, (c) => ENTITIES[c] ?? ' ')
 
 export const matrixText = (m: Matrix): string =>
   `matrix(${[m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map((v) => Number(v.toPrecision(7))).join(' ')})`
 
-/** Attribute values by name, escaped already; those that are false, empty or missing aren't written. */
+/** Escaped attribute values by name. Attributes that are false, empty or missing aren't written. */
 export type Attributes = Record<string, string | false | null | undefined>
 
 export const tagText = (name: string, attributes: Attributes, end: '>' | '/>' = '/>'): string =>
@@ -25,7 +28,10 @@ export const tagText = (name: string, attributes: Attributes, end: '>' | '/>' = 
 export const blendStyle = (mode: string | undefined): string | false =>
   blends(mode) && `mix-blend-mode:${mode?.toLowerCase().replaceAll('_', '-')}`
 
-/** The element for an area. Upright boxes and ellipses keep their kind, so that they come back as what they are. */
+/**
+ * Returns the SVG element for an area. Rectangles and ellipses that aren't rotated have their own elements, so that
+ * importing the file creates such layers again.
+ */
 export function figureOf({ plain, path, matrix: m }: Area): { tag: string; geometry: Attributes } {
   const upright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6 && m.m00 > 0 && m.m11 > 0
   if (plain && upright && plain.width > 0 && plain.height > 0) {

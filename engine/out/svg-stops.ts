@@ -3,7 +3,7 @@ import { mixRgba } from '../../src/shared/design/mix.ts'
 import { fromP3 } from '../../src/shared/design/wide-colors.ts'
 import { type Mix, type Stop, stopsMixedAs } from '../../src/shared/look/gradient.ts'
 
-/** Of a channel: less isn't seen between two stops. */
+/** Smallest visible difference between two gradient stops, as a share of a colour channel's range. */
 const LEAST_SEEN = 0.01
 
 const toSrgb = ({ r, g, b }: Rgb): Rgb => p3ToWideSrgb(r, g, b)
@@ -15,7 +15,7 @@ function toOklab(color: Rgb): Rgb {
 }
 const fromOklab = ({ r, g, b }: Rgb): Rgb => fromSrgb(oklabToRgb(r, g, b))
 
-/** Two colours of Display P3, mixed by other numbers than their own. */
+/** Returns a function that mixes two Display P3 colours in another colour space. */
 const mixedBy =
   (numbers: (color: Rgb) => Rgb, back: (numbers: Rgb) => Rgb): Mix =>
   (a, b, t) => {
@@ -26,12 +26,12 @@ const mixedBy =
 const inSrgb = mixedBy(toSrgb, fromSrgb)
 const inOklab = mixedBy(toOklab, fromOklab)
 
-/** Those of a gradient in Display P3, with as many between them that it looks the same where sRGB is mixed. */
+/** Converts a Display P3 gradient for renderers that mix colours in sRGB. Additional stops keep its appearance. */
 export const stopsInSrgb = (stops: readonly Stop[]): Stop[] => stopsMixedAs(stops, inSrgb, LEAST_SEEN)
 
 /**
- * A gradient in Display P3, with stops between which no browser strays: they mix in sRGB, and some in Oklab as soon as
- * one of the colours lies beyond sRGB.
+ * Converts a Display P3 gradient for SVG, with additional stops so that all browsers show it alike. They mix colours in
+ * sRGB, but some use Oklab if one of the colours is outside sRGB.
  */
 export function p3Stops(own: readonly Stop[]): Stop[] {
   const stops = stopsInSrgb(own)

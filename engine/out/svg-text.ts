@@ -15,7 +15,10 @@ export interface SvgColor extends SvgTint {
   alpha: number
 }
 
-/** A text as text elements, every run with the places of its letters; null when only outlines show it right. */
+/**
+ * Returns a text layer as SVG text elements, with a position for each character. Null if only outlines can reproduce
+ * its appearance.
+ */
 export function textLines(
   layer: Layer,
   m: Matrix,
@@ -70,7 +73,7 @@ export function textLines(
   return [tagText('text', attributes, '>'), ...spans, '</text>']
 }
 
-/** The family as people chose it: a face file may call itself something else. */
+/** Returns the font family that the user has chosen. The font file itself may have another name. */
 function familyOf(layer: Layer, style: number): string {
   const entry = layer.get('textData')?.styleOverrideTable?.find((s) => style && s.styleID === style)
   return (entry?.fontName ?? layer.get('fontName')).family
@@ -82,15 +85,19 @@ function weightOf(run: GlyphRun): number {
   return axis >= 0 ? Math.round(axes[axis]) : styleWeight(face.style).weight
 }
 
-/** Where a run from the right begins or ends with a sign of no direction, which a reader would put on the other side. */
+/**
+ * Matches the start or end of right-to-left text if the character there has no direction, such as punctuation. Without
+ * an added direction mark, programs would draw that character on the wrong side.
+ */
 const LOOSE_END = /^(?=[^\p{L}])|(?<=[^\p{L}\p{M}])$/gu
 
-/** A run's characters in reading order, with the place where each cluster begins. */
+/** Returns a run's characters in reading order, with their horizontal positions. */
 function lettersOfRun(run: GlyphRun, characters: string) {
   const order = [...run.clusters.keys()].sort((a, b) => run.clusters[a] - run.clusters[b])
   const text = characters.slice(run.clusters[order[0]], run.to).replace(/[\n\r\u2028\u2029]/g, '')
   const [y] = run.positions.slice(1, 2)
-  // Places of single letters would tear joined ones apart, and readers lay them out from the left as one line.
+  // Right-to-left text only gets one position, at its left end. With a position for each character, connected letters
+  // would be drawn separately.
   if (run.level & 1) {
     const inked = order.filter((i) => characters[run.clusters[i]].trim())
     return {
@@ -107,6 +114,7 @@ function lettersOfRun(run: GlyphRun, characters: string) {
     before = cluster
     xs.push(run.positions[i * 2])
   }
-  // Letters that share a glyph have one place between them: then only the run's start is fixed.
+  // If several characters share a glyph, such as a ligature, their positions can't be assigned. Then only the start of
+  // the run is given.
   return { text, xs: xs.length === text.length ? xs : xs.slice(0, 1), y }
 }

@@ -26,29 +26,33 @@ import { type SvgColor, textLines } from './svg-text.ts'
 import { endsWithFrame, type Target } from './target.ts'
 import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
-/** Whole pixels that hold all of it: what lies beyond the page is cut off. */
+/** Returns the size of an SVG file in whole pixels, rounded up: everything outside would be cut off. */
 export function svgSize({ box, scale }: Target): { width: number; height: number } {
   const whole = (side: number) => Math.max(1, Math.ceil(side * scale - 1e-3))
   return { width: whole(box.width), height: whole(box.height) }
 }
 
-/** Stands around a picture's number in place of its bytes. No text in a file has it. */
+/**
+ * Encloses the index of an image that is inserted when the file is finished. This character never occurs in the file's
+ * text.
+ */
 const PICTURE = '\0'
 
-/** A finished SVG file: real shapes, gradients and text; pictures only where the format knows nothing better. */
+/** Exports layers as an SVG file with shapes, gradients and text. Only what SVG can't describe becomes an image. */
 export function svgFile(
   instance: EngineInstance,
   target: Target,
   settings: Partial<ExportSettings>,
 ): Uint8Array {
   const { box, scale } = target
-  // A strip beside a frame would show as a seam where the picture is repeated.
+  // A frame's exact size is kept. If it were rounded up, an empty strip would be visible as a seam where the image is
+  // repeated.
   const { width, height } = endsWithFrame(target)
     ? { width: Number(num(box.width * scale)), height: Number(num(box.height * scale)) }
     : svgSize(target)
   const writer = new SvgWriter(instance, settings, { x: 0, y: 0, width, height })
   new Visitor(instance, writer, target).walk()
-  // only pictures refer to anything, and most files have none
+  // The `xlink` namespace is only needed for references, for example to images. Most files have none.
   const pictures = writer.refers ? ' xmlns:xlink="http://www.w3.org/1999/xlink"' : ''
   const lines = [
     `<svg width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" fill="none" xmlns="http://www.w3.org/2000/svg"${pictures}>`,
@@ -62,17 +66,23 @@ export function svgFile(
   return joinBytes(parts.map((part, i) => (i % 2 ? writer.pictures[Number(part)] : encoder.encode(part))))
 }
 
-/** Takes the place of a paint that only `src/shared/svg` reads, from the `data-vuzir-*` attribute beside it. */
+/**
+ * A transparent colour in place of a paint that SVG can't describe. Our own importer reads the paint from a
+ * `data-vuzir-*` attribute of the same element.
+ */
 const UNSEEN: SvgColor = { value: '#0000', alpha: 1 }
 
-/** A line of the file that the next part of the same layer may still change. */
+/** An element in the file that may still change, when the next part of the same layer is written. */
 interface Written {
   layer: Layer
   out: SvgLines
   at: number
 }
 
-/** The most motifs of one pattern, and of all patterns in a file. Browsers take seconds to show more. */
+/**
+ * Maximum number of repetitions that one pattern, and all patterns in a file, may have as shapes. Browsers take seconds
+ * to display more.
+ */
 const MOST_REPEATS = { pattern: 5000, file: 15_000 }
 
 class SvgWriter implements Sink {
@@ -84,21 +94,27 @@ class SvgWriter implements Sink {
   private readonly outlinesText: boolean
   readonly body = new SvgLines()
   readonly defs: string[] = []
-  /** Their bytes in base64 */
+  /** The images' bytes in base64. */
   readonly pictures: Uint8Array[] = []
   refers = false
-  /** Motifs that patterns have repeated so far */
+  /** Number of pattern repetitions written so far. */
   private repeated = 0
-  /** Of a mask of which only the alpha counts */
+  /** Whether the current content belongs to an alpha mask, where colours don't matter. */
   private inAlpha = false
   private whitener: string | null = null
   private out = this.body
   private counts = new Map<string, number>()
   private ids = new Set<string>()
   private files = new Map<string, { id: string; width: number; height: number }>()
-  /** A stroke along the same path joins it, so that both come back as one layer. */
+  /**
+   * The last written fill. A stroke along the same path is added to its element, so that importing the file creates a
+   * single layer.
+   */
   private lastFill: (Written & { figure: string; attributes: Attributes }) | null = null
-  /** An unseen shape tells of a background blur until the layer's own fill can. */
+  /**
+   * The last invisible shape that only stores a background blur for our own importer. If the layer's fill follows, the
+   * fill stores the blur instead.
+   */
   private lastBlur: (Written & { d: string; radius: string }) | null = null
 
   constructor(
@@ -110,8 +126,6 @@ class SvgWriter implements Sink {
     this.keepsGroups = settings.svgIDMode === 'ALWAYS'
     this.outlinesText = settings.svgOutlineText !== false
   }
-
-  // ---------------------------------------------------------------- groups
 
   open(group: Group): void {
     const { layer, matrix, clip, mask, blendMode } = group
@@ -131,7 +145,7 @@ class SvgWriter implements Sink {
     this.out.close()
   }
 
-  /** The first of some numbered ids that nothing bears yet: layers may be called "clip0" too. */
+  /** Returns the first numbered id that is still free. Layers may have names such as "clip0", too. */
   private unique(stem: string, numbered: (n: number) => string): string {
     let n = this.counts.get(stem) ?? 0
     while (this.ids.has(numbered(n))) n++
@@ -144,7 +158,7 @@ class SvgWriter implements Sink {
     return this.unique(kind, (n) => `${kind}${n}`)
   }
 
-  /** Names become ids only when asked for. */
+  /** Returns a layer's name as a unique id. False unless the export settings ask for ids. */
   private nameOf(layer: Layer): string | false {
     if (!this.keepsGroups) return false
     const name = escaped(layer.get('name') || layer.get('type'))
@@ -161,7 +175,9 @@ class SvgWriter implements Sink {
     return id
   }
 
-  /** Some programs know masks by their brightness only: for them all that counts by its alpha is white. */
+  /**
+   * Adds a mask and returns its id. Some programs only support masks by brightness, so alpha masks are drawn in white.
+   */
   private mask(mask: NonNullable<Group['mask']>, layer: Layer, matrix: Matrix): string {
     const id = this.id('mask')
     const { inAlpha } = this
@@ -198,7 +214,10 @@ class SvgWriter implements Sink {
       this.out.add(`<use ${this.refer(`#${id}`)}${x ? ` x="${num(x)}"` : ''}${y ? ` y="${num(y)}"` : ''}/>`)
   }
 
-  /** Modes change no alpha, but they darken what is white. */
+  /**
+   * Returns the blend mode to write. Alpha masks have none: blending doesn't change alpha, but would darken the white
+   * of the mask.
+   */
   private mixing(mode: string | undefined): string | undefined {
     return this.inAlpha ? undefined : mode
   }
@@ -207,7 +226,8 @@ class SvgWriter implements Sink {
     const id = this.id('filter')
     const { layer, matrix: m } = group
     const b = drawnBounds(layer)
-    // An inner shadow is the blurred outside of the shape: the filter must see enough of that.
+    // An inner shadow is computed from the blurred area outside the shape, so the filter must include enough of that
+    // area.
     const inner = group.effects.filter(({ type }) => type === 'INNER_SHADOW')
     const by = Math.max(0, ...inner.flatMap((e) => effectReach({ ...e, type: 'DROP_SHADOW', spread: 0 })))
     const { x, y, width, height } = boundsOf(m, b.x - by, b.y - by, b.width + by * 2, b.height + by * 2)
@@ -219,8 +239,6 @@ class SvgWriter implements Sink {
     )
     return id
   }
-
-  // ---------------------------------------------------------------- shapes
 
   paints(paint: Paint): boolean {
     if (paint.type !== 'IMAGE' && paint.type !== 'VIDEO') return isWritten(paint)
@@ -252,7 +270,7 @@ class SvgWriter implements Sink {
       this.lastFill = null
       return
     }
-    // The area of a stroke is filled too, but isn't what blurs.
+    // The area of a stroke can also be written as a fill, but the background blur belongs to the layer's own area.
     const blurs =
       lastBlur?.layer === layer && lastBlur.out === out && (!!area.plain || geometry.d === lastBlur.d)
     if (blurs) {
@@ -305,7 +323,8 @@ class SvgWriter implements Sink {
   private solid(c: Color, alpha: number, layer: Layer): SvgColor {
     const color = this.tint(c, layer)
     if (!color.wide || alpha >= 1 || !this.out.fades) return { ...color, alpha }
-    // browsers show quite another colour for one beyond sRGB that is half clear in a half-clear group, but not in gradients
+    // Browsers show a wrong colour for a semi-transparent wide-gamut colour in a semi-transparent group. In a gradient
+    // the colour is correct, so a gradient with a single stop is used.
     const id = this.id('paint')
     const stop = `stop-color="${color.value}" stop-opacity="${num(alpha)}" style="stop-color:${color.wide}"`
     this.defs.push(
@@ -316,7 +335,10 @@ class SvgWriter implements Sink {
     return { value: `url(#${id})`, alpha: 1 }
   }
 
-  /** Colours beyond sRGB stand in the style, where programs that don't know them fall back on the nearest that they do. */
+  /**
+   * Returns a colour for SVG. Colours outside sRGB are also written in the `style` attribute. Programs that don't
+   * support them use the closest sRGB colour.
+   */
   private tint(c: Color, layer: Layer): SvgTint {
     if (this.inAlpha) return { value: '#FFFFFF' }
     if (!isP3(layer.node)) return { value: hexOf(c) }
@@ -327,20 +349,21 @@ class SvgWriter implements Sink {
     }
   }
 
-  // ---------------------------------------------------------------- pictures
-
   private data(mime: string, bytes: Uint8Array): string {
     const number = this.pictures.push(base64Bytes(bytes)) - 1
     return `data:${mime};base64,${PICTURE}${number}${PICTURE}`
   }
 
-  /** The old name of the attribute: browsers read both, many other programs this one alone. */
+  /**
+   * Returns the attribute that refers to another element. It has its old name `xlink:href`: browsers support both
+   * names, but many other programs only this one.
+   */
   private refer(to: string): string {
     this.refers = true
     return `xlink:href="${to}"`
   }
 
-  /** Turns pictures white that stand in a mask of which only the alpha counts. */
+  /** Returns the filter that makes images in an alpha mask white. False outside alpha masks. */
   private whitened(): string | false {
     if (!this.inAlpha) return false
     if (!this.whitener) {
@@ -396,8 +419,9 @@ class SvgWriter implements Sink {
   }
 
   /**
-   * A blurred ground takes the place of the sharp one, which shows through where both are transparent. A mask, since
-   * readers of this file pass it over and get the shapes whole.
+   * Cuts a hole in the drawing where its blurred copy is inserted. Without the hole, the sharp original would show
+   * through transparent parts of the copy. The hole is a mask, because our own importer ignores masks and so imports
+   * the complete shapes.
    */
   private hideUnder({ clip }: Raster, { pixels }: EnginePixels): void {
     if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
@@ -413,7 +437,8 @@ class SvgWriter implements Sink {
     const pixels = r.draw()
     if (!pixels) return
     if (r.blurred !== null) this.hideUnder(r, pixels)
-    // Readers of this file take the gradient or the blur from an unseen shape, and pass over the picture.
+    // Our own importer ignores the image. It reads the gradient or the blur from an invisible shape that is written as
+    // well.
     const gradient = area && isGradient(area.paint) ? area : null
     const json = gradient && escaped(JSON.stringify(gradientOver(gradient)))
     if (gradient?.line) this.shape(gradient, UNSEEN, { 'data-vuzir-gradient-stroke': json })
@@ -452,14 +477,17 @@ class SvgWriter implements Sink {
   }
 }
 
-/** Makes white of all colours and keeps their alpha. */
+/** SVG filter that makes all colours white and keeps their transparency. */
 const WHITENING = '<feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"/>'
 
-/** The box of a mask, with a pixel around it for edges that end between two. */
+/**
+ * Returns the attributes for a mask's box. It is extended by one pixel on each side, for edges that end between two
+ * pixels.
+ */
 const areaText = ({ x, y, width, height }: Box): string =>
   `maskUnits="userSpaceOnUse" x="${num(x - 1)}" y="${num(y - 1)}" width="${num(width + 2)}" height="${num(height + 2)}"`
 
-/** SVG has words for it. */
+/** Whether SVG can describe the paint without an image. */
 const isWritten = ({ type = 'SOLID' }: Paint): boolean =>
   type === 'SOLID' || type === 'GRADIENT_LINEAR' || type === 'GRADIENT_RADIAL'
 
@@ -487,7 +515,10 @@ function strokeAttributes(
   }
 }
 
-/** An area's gradient as the paint of the layer that its path will be: upright, and as large as the path. */
+/**
+ * Returns an area's gradient as the paint of the layer that an import creates from its path. That layer isn't rotated
+ * and has the size of the path.
+ */
 function gradientOver({ paint, layer, matrix, path, line }: Area): Paint {
   const map = gradientMap(paint.transform, gradientBoxOf(layer))
   const b = pathBounds(path)

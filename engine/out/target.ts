@@ -8,16 +8,19 @@ import { drawnBounds } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { inkBox, unionOf } from './ink-box.ts'
 
-/** One picture or page of an export: which layers, where on their page, how large. */
+/** One image or PDF page to export: its layers with their positions on the page, the exported box and the scale. */
 export interface Target {
   readonly layers: readonly { layer: Layer; matrix: Matrix }[]
   readonly box: Box
   readonly scale: number
-  /** Set when a whole page is exported */
+  /** The page, if a whole page is exported. Null if single layers are. */
   readonly page: Layer | null
 }
 
-/** What some layers cover on their page; null when they draw nothing. */
+/**
+ * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `absolute`: whether to
+ * use the layers' own sizes, without strokes and shadows that extend beyond them.
+ */
 export function exportBox(layers: Target['layers'], absolute: boolean): Box | null {
   let box: Box | null = null
   for (const { layer, matrix } of layers) {
@@ -34,7 +37,10 @@ export function exportBox(layers: Target['layers'], absolute: boolean): Box | nu
     : null
 }
 
-/** Whether a picture ends exactly where a frame does, which people lay beside others. */
+/**
+ * Whether the exported image ends exactly at the edges of a frame. Users may place such images side by side, so they
+ * must not have a transparent border.
+ */
 export function endsWithFrame({ layers, box }: Target): boolean {
   const [{ layer, matrix }] = layers
   if (layers.length > 1 || !isDesign(shownKind(layer))) return false
@@ -49,7 +55,9 @@ function scaleOf(settings: Partial<ExportSettings>, box: Box): number {
   return Number.isFinite(scale) && scale > 0 ? scale : 1
 }
 
-/** The layers behind references; without any, the shown page with its visible layers. */
+/**
+ * Returns what to export: the layers with the ids in `refs`, or all visible layers of the shown page if there are none.
+ */
 export function targetOf(
   instance: EngineInstance,
   refs: readonly string[],
@@ -64,7 +72,7 @@ export function targetOf(
   return box && { layers, box, scale: scaleOf(settings, box), page }
 }
 
-/** Every layer that shows, from the given ones down. */
+/** Returns the layers and all their visible descendants. */
 export function* shownLayers(layers: Iterable<Layer>): Iterable<Layer> {
   for (const layer of layers) {
     yield layer
@@ -72,7 +80,10 @@ export function* shownLayers(layers: Iterable<Layer>): Iterable<Layer> {
   }
 }
 
-/** Every visible paint of layers, with those of their letters and areas and of what their patterns repeat. */
+/**
+ * Returns all visible paints of the layers and their descendants. Includes paints of single characters and vector
+ * areas, and those of layers that patterns repeat.
+ */
 export function* shownPaints(layers: Iterable<Layer>, sources = new Set<Layer>()): Iterable<[Layer, Paint]> {
   for (const layer of shownLayers(layers)) {
     const styles = [
@@ -93,14 +104,17 @@ export function* shownPaints(layers: Iterable<Layer>, sources = new Set<Layer>()
   }
 }
 
-/** Hashes of the pictures that layers show. */
+/** Returns the hashes of all images that the layers use. */
 export function picturesOf(layers: Iterable<Layer>): string[] {
   const hashes = new Set([...shownPaints(layers)].map(([, paint]) => pictureHash(paint.image?.hash)))
   hashes.delete('')
   return [...hashes]
 }
 
-/** The layers whose ink an export shows: its own or, where it shows what lies around, all that meet its box. */
+/**
+ * Returns the layers that are visible in an export. These are the exported layers or, if the export includes its
+ * surroundings, all top-level layers that overlap its box.
+ */
 export function drawnLayers({ layers, box, page }: Target, settings: Partial<ExportSettings>): Layer[] {
   const around = settings.contentsOnly === false && !page ? pageOf(layers[0].layer) : null
   if (!around) return layers.map(({ layer }) => layer)

@@ -16,7 +16,7 @@ import { exportBox } from './target.ts'
 
 const GREY = 245 / 255
 
-/** The colour a page lies on; transparent where it shows none. */
+/** Returns a page's background colour. It is transparent if the background is hidden. */
 export function pageGround(page: Layer): Ground {
   const color = page.get('backgroundColor') ?? { r: GREY, g: GREY, b: GREY, a: 1 }
   const shown = page.get('backgroundEnabled') ?? true
@@ -37,7 +37,10 @@ function prepare(instance: EngineInstance): void {
 
 let plain: PlainBoxes | null = null
 
-/** Thumbnails show details of less than a pixel as the canvas does from far. */
+/**
+ * Returns the paint settings for thumbnails. Layers smaller than a pixel are simplified, as on the canvas when zoomed
+ * out.
+ */
 function smallLook(instance: EngineInstance, root: Layer, scale: number): Look {
   const boxes = (plain ??= new PlainBoxes(instance.kit))
   boxes.space = colorSpaceOf(root)
@@ -48,12 +51,12 @@ function smallLook(instance: EngineInstance, root: Layer, scale: number): Look {
   return look
 }
 
-/** A page's visible layers on its colour. */
+/** Paints a page's visible layers. */
 export function drawPageContent(canvas: Canvas, instance: EngineInstance, page: Layer, scale: number): void {
   paintMasked(canvas, page.children, pictureLook(instance, scale))
 }
 
-/** The whole page in a square of `maxSize`, or less high; null when it holds nothing. */
+/** Draws a whole page, at most `maxSize` wide and `maxHeight` high. Null if the page has no visible content. */
 export function pageThumbnail(
   instance: EngineInstance,
   ref: string | undefined,
@@ -113,11 +116,15 @@ function region(
   )
 }
 
+/** Maximum size of the cached layer thumbnails. The oldest are removed first. */
 const KEPT_BYTES = 16 * 1024 * 1024
 const kept = new WeakMap<EngineInstance, Map<string, { rev: number; pixels: EnginePixels }>>()
 const keptBytes = new WeakMap<EngineInstance, number>()
 
-/** A layer on transparent ground, its longer side `maxSize`, small ones enlarged at most four times. */
+/**
+ * Draws a layer on a transparent background. Its longer side is `maxSize` pixels, but small layers are enlarged at most
+ * four times. The result is cached until the layer changes.
+ */
 export function layerThumbnail(instance: EngineInstance, ref: string, maxSize: number): EnginePixels | null {
   prepare(instance)
   const layer = instance.doc.layer(ref)

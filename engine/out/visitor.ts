@@ -30,85 +30,105 @@ import { type Figure, movedCentreLine, type PlainShape, plainShape } from './pla
 import type { Target } from './target.ts'
 import { pageGround } from './thumbnails.ts'
 
-/** A picture inside a vector file, where the format knows no better. */
+/** An image inside a vector file, for content that the format can't describe. */
 export interface Raster {
   readonly layer: Layer
   readonly draw: Drawing
-  /** Where it lies, in the space of `matrix` */
+  /** The image's box, in the coordinates before `matrix` is applied. */
   readonly box: Box
   readonly matrix: Matrix
-  /** In root space */
+  /** The outline that cuts out the image, in the export's coordinates. */
   readonly clip: PathData | null
-  /** The painted area it stands for */
+  /** The painted area that the image replaces, if it shows a single paint. */
   readonly area: Area | null
-  /** What a background blur made of the ground; the radius */
+  /** The blur radius, if the image shows the blurred background of a layer. */
   readonly blurred: number | null
 }
 
 export interface Area {
   readonly layer: Layer
-  /** Layer space to root space */
+  /** Matrix from the layer's coordinates to those of the export. */
   readonly matrix: Matrix
-  /** In root space */
+  /** The area's outline, or the line itself if `line` is set. In the export's coordinates. */
   readonly path: PathData
   readonly paint: Paint
-  /** The same path as a box or an ellipse, in layer space */
+  /** Set if the path is a rectangle or an ellipse. In the layer's coordinates. */
   readonly plain: PlainShape | null
-  /** Set for a line: its style in root units, `path` being the line */
+  /** Style of the stroke along the path, in the export's units. Null for a filled area. */
   readonly line: LineStyle | null
 }
 
 export interface Group {
   readonly layer: Layer
   readonly matrix: Matrix
-  /** It stands for the whole layer, not for one step of painting it. */
+  /** Whether the group contains the whole layer. Otherwise it contains only one of its parts, such as the fill. */
   readonly whole: boolean
   readonly opacity: number
   readonly blendMode: string | undefined
-  /** In root space */
+  /** The outline that cuts off the group's content, in the export's coordinates. */
   readonly clip: PathData | null
   readonly mask: { type: 'ALPHA' | 'LUMINANCE'; write(): void } | null
-  /** Shadows and even blurs, for formats with filters */
+  /** Shadows and uniform blurs, if the format supports filters. */
   readonly effects: readonly Effect[]
-  /** It only shows what an effect makes of the layer, which comes back from a file without it. */
+  /** Whether the group only contains the shape of a shadow. Importing the file must not create a layer from it. */
   readonly aside: boolean
 }
 
-/** A format that takes a design piece by piece, back to front. */
+/**
+ * The writer of a vector format such as SVG or PDF. It receives a design's parts one after the other, from back to
+ * front.
+ */
 export interface Sink {
-  /** It can throw shadows and blur by itself. */
+  /** Whether the format itself supports shadows and blurs. */
   readonly filters: boolean
-  /** Pixels per root unit of the pictures in it */
+  /** Resolution of embedded images, in pixels per unit of the export. */
   readonly density: number
   open(group: Group): void
   close(): void
   area(area: Area): void
   raster(picture: Raster): void
-  /** True when it wrote the letters as text; lines under them follow as shapes. */
+  /**
+   * Writes a layer's characters as text. Returns false if they must be drawn as shapes. Underlines are always drawn as
+   * shapes.
+   */
   text(layer: Layer, matrix: Matrix): boolean
-  /** Letters written as text keep colours of their own. */
+  /** Whether text can contain characters of colour fonts, such as emoji. Otherwise, images of them are added. */
   readonly writesColors: boolean
-  /** A text that is part of a picture, for formats in which it can still be found. */
+  /** Adds invisible text over an image that shows the layer, for formats in which text can be searched. */
   unseenText?(layer: Layer, matrix: Matrix): void
-  /** Every layer that holds others is a group, not only those that change the picture. */
+  /** Whether every layer with children becomes a group. Otherwise only those do whose appearance depends on it. */
   readonly keepsGroups: boolean
-  /** Strokes beside an edge are lines twice as wide, cut off there, instead of areas of their own. */
+  /**
+   * Whether an inner or outer stroke is exported as a centred one of double width, with one half cut off. Otherwise its
+   * area is exported.
+   */
   readonly cutsStrokes: boolean
-  /** True when it can paint this. */
+  /** Whether the format can describe this paint. If not, it is exported as an image. */
   paints(paint: Paint): boolean
-  /** Shows what is written inside a box in further places, for formats that keep such things as shapes. */
+  /**
+   * Shows the content that `write` creates within a box, and repeats it at other positions. Missing in formats that
+   * can't repeat shapes.
+   */
   repeat?(moves: readonly Vector[], box: Box, write: () => void): void
-  /** Patterns with more motifs than this become an image. Without it there is no limit. */
+  /**
+   * Maximum number of repetitions of a pattern. With more, the pattern becomes an image. If missing, there is no limit.
+   */
   readonly mostRepeats?: number
 }
 
-/** Walks layers in painting order and hands their parts to a format. Root space starts at the export's corner. */
+/**
+ * Goes through the exported layers in painting order and passes their parts to the writer of a vector format. The
+ * export's coordinates start at its top left corner.
+ */
 export class Visitor {
   private readonly place: Matrix
   private readonly roots: Target['layers']
-  /** The colour under a whole page */
+  /** The page's background colour, if a whole page is exported. */
   private readonly ground: Ground | null
-  /** The innermost layer around that is painted apart: what lies in it sees no other ground. */
+  /**
+   * The innermost ancestor that is painted as a separate group. Background blurs inside it can only show what is in
+   * this group.
+   */
   private apart: Target['layers'][number] | null = null
 
   constructor(
@@ -124,7 +144,8 @@ export class Visitor {
   }
 
   walk(): void {
-    // Masks that lie on a page hide their neighbours there; a layer exported by itself shows.
+    // On a page, a mask hides parts of its siblings. When a mask layer itself is exported, it is drawn like any other
+    // layer.
     const { page, box } = this.target
     if (page) {
       if (this.ground) this.pageColor(page, box, this.ground)
@@ -134,7 +155,7 @@ export class Visitor {
 
   private pageColor(layer: Layer, box: Box, color: Ground): void {
     const { x, y } = box
-    // files are whole pixels wide
+    // The file's size is rounded up to whole pixels, and the background must cover all of it.
     const { scale } = this.target
     const [width, height] = [box.width, box.height].map((side) => Math.ceil(side * scale) / scale)
     const path = transformPath(
@@ -179,7 +200,8 @@ export class Visitor {
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || mixesShadows(layer, drops)
     const cut = drops.length > 0 && !drawn && cutsShadows(castOf(layer))
-    // those that a layer's picture throws lie over all of it, those of an outline over its fill alone
+    // An inner shadow of the layer's outline is painted over the fill only, but that of an irregular layer over all its
+    // content.
     const above = castsOutline(layer) ? [] : inner
     const filters = sink.filters
       ? [...(drawn || cut ? [] : drops), ...above, ...effects.filter(isPostEffect)]
@@ -204,7 +226,7 @@ export class Visitor {
     if (apart) sink.close()
   }
 
-  /** The words that a picture shows, for those who look for them. */
+  /** Adds the texts of a layer that is exported as an image, so that they can be searched. */
   private unseenTexts(layer: Layer, m: Matrix): void {
     if (!this.sink.unseenText || !(layer.get('opacity') > 0)) return
     if (isText(layer.get('type'))) this.sink.unseenText(layer, m)
@@ -237,13 +259,15 @@ export class Visitor {
     const movable =
       strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer.get('type'))
     const centre = movable ? movedCentreLine(layer) : null
-    // Under an opaque stroke the fill ends at its middle: no seam shows, and both are one shape.
+    // If the stroke is opaque, the fill is reduced to the stroke's centre line. Then no seam is visible, and the file
+    // contains both as one shape.
     const joined = centre && inner.length === 0 && strokes.some(isOpaque) ? centre : null
     const under = !joined && strokesUnder(layer)
     if (under) this.strokes(layer, m, true)
     const clips = paintsChildren(layer) && clipsChildren(layer) && (mixes(layer) || reachesOut(layer))
     const clip = clips ? transformPath(outline(layer).fill, m) : null
-    // What blends in an opaque frame looks no further than its fill: both can be set apart under one clip.
+    // Layers that blend with their background can't see beyond an opaque frame. So the frame's fill and its children
+    // can be in one clipped group.
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
     const written = inner.length > 0 && this.sink.filters && !mixesShadows(layer, inner)
@@ -293,14 +317,14 @@ export class Visitor {
       const area = { layer, matrix, paint, path, line, plain: figure.plain }
       if (this.pattern(area, covered)) continue
       if (!this.sink.paints(paint) || hangsOut(area, covered)) this.paintPicture(area, covered())
-      // Pictures are cut out by an area: no format lays them along a line.
+      // No format can draw an image along a stroke, so the stroke's area cuts out the image.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
         this.sink.area({ ...area, ...free(covered()), line: null })
       else this.sink.area(area)
     }
   }
 
-  /** A pattern's motifs as shapes, cut out by the area; false where the format or the pattern needs a picture. */
+  /** Exports a pattern as repeated shapes, cut out by the area. Returns false if it must be exported as an image. */
   private pattern({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
     const { sink } = this
     if (!sink.repeat || paint.type !== 'PATTERN') return false
@@ -322,7 +346,10 @@ export class Visitor {
     return true
   }
 
-  /** A paint no vector format has: its picture, cut out by the shape. Strokes take it beyond the layer's box. */
+  /**
+   * Exports a paint that the vector format can't describe: as an image, cut out by the area's outline. The image may
+   * extend beyond the layer's box if the paint is that of a stroke.
+   */
   private paintPicture(area: Area, clip: PathData): void {
     const { layer, matrix, paint } = area
     const b = pathBounds(transformPath(clip, invert(matrix)))
@@ -350,7 +377,7 @@ export class Visitor {
 
   private shadows(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
     const box = drawnBounds(layer)
-    // one that blends is a picture of its own: it has to see what lies under it
+    // Shadows with a blend mode need one image each, because each of them blends with what is behind it.
     const mixes = mixesShadows(layer, effects)
     for (const part of mixes ? effects.map((e) => [e]) : [effects]) {
       const blendMode = mixes ? part[0].blendMode : undefined
@@ -363,8 +390,8 @@ export class Visitor {
   }
 
   /**
-   * A shadow as a shape of its own, cut off along the layer's edge. No filter can do it: in the picture of a
-   * see-through layer its edge looks like its middle.
+   * Exports a shadow as a separate shape, cut off at the layer's edge. A filter can't do this: it can't distinguish the
+   * edge of a semi-transparent layer from its inside.
    */
   private cutShadow(layer: Layer, m: Matrix, effect: Effect): void {
     const { path, clip } = cutShadow(effect, layer)
@@ -372,7 +399,7 @@ export class Visitor {
     const { radius = 0, color } = effect
     const inner = isShadow(effect, 'INNER_SHADOW')
     const blur: Effect = { type: 'FOREGROUND_BLUR', radius }
-    // the blur needs the room that the shadow takes
+    // The effect determines how much space the blur filter gets, which must be enough for the whole shadow.
     const cast = variant(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
     this.open(cast, m, { clip: clip && transformPath(clip, m), aside: true })
     if (radius > 0) this.open(cast, m, { effects: [blur] })
@@ -385,7 +412,7 @@ export class Visitor {
 
   private backdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
     const clip = transformPath(outline(layer).fill, matrix)
-    // The effect takes in what lies beside the layer too, as far as the export goes.
+    // The effect also includes what is next to the layer, as far as it is inside the exported box.
     const by = (effect.radius ?? 0) * 1.5 + (effect.refractionRadius ?? 0)
     const { x: w, y: h } = layer.laid.size
     const { x, y, width, height } = this.target.box
@@ -417,12 +444,13 @@ export class Visitor {
     if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
     for (const { path, line } of strokePieces(layer, under)) {
       if (!line) this.areas(layer, m, free(path), paints)
-      // whoever draws the file would leave the same hole as the drawing library
+      // Programs that display the file would draw the line with the same hole as our drawing library. So its area is
+      // exported.
       else if (scale === null || leavesHole(kit(), path, line))
         this.areas(layer, m, free(lineArea(kit(), path, line, 10)), paints)
       else {
         const plain = path === outline(layer).line ? plainShape(layer) : null
-        // The dashes of a format's own round box would begin at another place.
+        // In a format's own rounded rectangle, dashes would start at another point.
         this.areas(
           layer,
           m,
@@ -434,7 +462,10 @@ export class Visitor {
     }
   }
 
-  /** A plain stroke inside or outside, cut off along the outline; false for all others. */
+  /**
+   * Exports an inner or outer stroke as one of double width, cut off at the outline. Returns false if the stroke needs
+   * another method.
+   */
   private cutStroke(layer: Layer, m: Matrix, scale: number): boolean {
     if (isText(layer.get('type'))) return false
     const { inner, outer } = strokeSplit(layer)
@@ -442,7 +473,7 @@ export class Visitor {
     const pieces = strokePieces(layer)
     if (inner === outer || !shape.filled || sideWeights(layer) || pieces.length !== 1 || pieces[0].line)
       return false
-    // The room between two long ellipses isn't equally wide all round, as a line is.
+    // On a long ellipse, an inner or outer stroke isn't equally wide everywhere, but a line is.
     if (shape.oval && !movedCentreLine(layer)) return false
     const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
     if (leavesHole(kit(), shape.line, line)) return false
@@ -495,21 +526,21 @@ export class Visitor {
       if (type === 'OUTLINE' || (type === 'ALPHA' && isOpaqueMask(layer)))
         this.open(layer, at, {
           clip: transformPath(inParent(layer, inkArea(layer)), m),
-          // an alpha mask keeps what it shows from mixing with what lies under it
+          // Layers that are shown through an alpha mask can't blend with anything behind the mask.
           blendMode: type === 'ALPHA' && shown.some(mixesWithGround) ? 'NORMAL' : undefined,
         })
       else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
       this.siblings(shown, m)
       this.sink.close()
-      // what lies behind a word shows it
+      // If the mask is a text, its characters are visible through the masked layers. So the text can be searched, too.
       this.unseenTexts(layer, at)
     }
   }
 }
 
 /**
- * A layer of one paint that mixes with what lies under it, at its opacity: in a group of its own it would find nothing
- * there. Null for all others.
+ * Returns the layer with its opacity applied to its only paint. This is for a paint that blends with what is behind the
+ * layer: in a separate semi-transparent group it would have nothing to blend with. Null for all other layers.
  */
 function carriesOpacity(layer: Layer, opacity: number): Layer | null {
   const mode = layer.get('blendMode')
@@ -523,7 +554,10 @@ function carriesOpacity(layer: Layer, opacity: number): Layer | null {
   return variant(layer, { opacity: 1, fillPaints: faint(fills), strokePaints: faint(strokes) })
 }
 
-/** Whether an alpha mask shows all inside its outline, as a clip does. Unlike masks, clips come back from SVG files. */
+/**
+ * Whether an alpha mask is fully opaque inside its outline, so that a clip has the same effect. Unlike masks, clips are
+ * kept when an SVG file is imported again.
+ */
 function isOpaqueMask(layer: Layer): boolean {
   const strokes = layer.get('strokePaints').filter(isShown)
   if (layer.get('opacity') < 1 || layer.get('effects').some((effect) => effect.visible !== false))
@@ -537,11 +571,14 @@ function isOpaqueMask(layer: Layer): boolean {
 
 const mixesWithGround = (layer: Layer): boolean => blends(layer.get('blendMode')) || mixes(layer)
 
-/** Shadows of outlines blend with what lies under them, those of pictures with nothing. */
+/** Whether some shadows have a blend mode and can use it. Only shadows of an outline blend with what is behind them. */
 const mixesShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
   shadows.some(({ blendMode }) => blends(blendMode)) && castsOutline(layer)
 
-/** Pictures end with the layer's box in files, while lines and letters that reach beyond it go on in their colours. */
+/**
+ * Whether an image paint is visible outside the layer's box, in a stroke or in characters. On the canvas, the colours
+ * at the image's edge continue there, but in files the image ends at the box.
+ */
 function hangsOut({ layer, matrix, paint }: Area, covered: () => PathData): boolean {
   const isPicture = paint.type === 'IMAGE' || paint.type === 'VIDEO'
   if (!isPicture || paint.imageScaleMode === 'TILE') return false
@@ -562,7 +599,7 @@ const scaledLine = (line: LineStyle, scale: number): LineStyle => ({
 
 const isPlainBlur = (e: Effect): boolean => e.type === 'FOREGROUND_BLUR' && e.blurOpType !== 'PROGRESSIVE'
 
-/** The one factor by which a matrix sizes lines; null when it squashes them. */
+/** Returns the factor by which a matrix scales line widths. Null if the matrix distorts them. */
 export function evenScale(m: Matrix): number | null {
   const a = Math.hypot(m.m00, m.m10)
   const b = Math.hypot(m.m01, m.m11)
@@ -570,7 +607,10 @@ export function evenScale(m: Matrix): number | null {
   return Math.abs(a - b) < 1e-4 * a && Math.abs(skew) < 1e-4 * a * b ? a : null
 }
 
-/** An outer stroke beside an opaque fill lies under it, twice as wide, so that no seam shows between them. */
+/**
+ * Whether a stroke is painted below the fill, with double width. This is for outer strokes around an opaque fill, so
+ * that no seam is visible between the two.
+ */
 function strokesUnder(layer: Layer): boolean {
   return (
     layer.get('strokePaints').some(isShown) &&
