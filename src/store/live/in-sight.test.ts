@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { KEPT, newDocumentMessage, repeatOf, STILL } from '../../shared/document/index.ts'
+import { KEPT, laidBy, newDocumentMessage, repeatOf, STILL } from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
   decodeMessage,
@@ -8,8 +8,10 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
+import { settleCrossing } from './crossing.ts'
 import { Merge } from './merge.ts'
-import { Waiting } from './waiting.ts'
+import { roomTreeOf } from './room-tree.ts'
+import { placingsOf, Waiting } from './waiting.ts'
 
 const PAGE = 0
 const [LAYER, FRAME, NEW, INNER] = [1, 2, 3, 4]
@@ -227,4 +229,39 @@ test('a layer stays where a colleague moved it in the frame that it was taken ou
     kind === 'merge' ? (decodeMessage(message).nodeChanges ?? []) : [],
   )
   expect(answers).toEqual([change(LAYER, { ...into(NEW), ...at(0, 10) })])
+})
+
+test('the example in the comment of `inSight` is true', () => {
+  const [card, photo, badge, corner] = [1, 2, 3, 4]
+  const wide = (x: number) => ({ size: { x, y: 100 } })
+  const start: Message = {
+    nodeChanges: [
+      ...newDocumentMessage().nodeChanges!,
+      made(card, { ...into(PAGE), ...at(500, 0), ...wide(200) }),
+      made(photo, { ...into(card), ...at(10, 0), ...wide(180) }),
+      made(badge, { ...into(card, '"'), ...at(20, 0) }),
+    ],
+  }
+  const ben = [
+    still(
+      made(corner, { ...into(card, '#'), ...at(15, 0) }),
+      change(badge, { ...into(corner), ...at(5, 0) }),
+    ),
+    {
+      nodeChanges: [change(card, wide(240)), change(photo, wide(220))],
+      itemChanges: [laidBy(id(photo), { fields: ['size'] })],
+    },
+  ]
+  const ada = [moving(change(badge, at(30, 0))), moving(change(photo, wide(150)))]
+  const { messages } = settleCrossing({
+    room: roomTreeOf([start]),
+    theirs: ben,
+    frame: 2,
+    mine: ada,
+    places: placingsOf(ada.map((places) => ({ places }))),
+  })
+  expect(messages.flatMap(({ nodeChanges }) => nodeChanges)).toEqual([
+    change(photo, wide(190)),
+    change(badge, { ...into(corner), ...at(15, 0) }),
+  ])
 })

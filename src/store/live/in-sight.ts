@@ -103,143 +103,267 @@ interface Side {
 const noted = (messages: readonly Message[]): Placings => messages.reduce(notePlacings, new Map() as Placings)
 const keyOf = (parentIndex: ParentIndex): GuidText | undefined => parentIndex && guidKey(parentIndex.guid)
 
+/** Both sides' changes to positions, as the steps of `inSight` compare them. */
+interface Comparison {
+  crossing: Crossing
+  /** The document's tree after both sides' changes. `chooseParents` moves layers in it. */
+  tree: Structure
+  /** The layers whose parent, position or size may need a correction. */
+  keys: ReadonlySet<GuidText>
+  /** By layer, the corrections of the tree alone: layers whose parent is gone or that are inside themselves. */
+  treeCorrections: Map<GuidText, NodeChange>
+  /** This client's unacknowledged changes. */
+  here: Side
+  /** The other clients' changes, which the room has ordered before them. */
+  there: Side
+  /** The document without either side's changes. */
+  before: Side
+  /** The records of all clients after both sides' changes and the corrections. */
+  ordered: Places
+  /** The corrections in `ordered`. */
+  corrected: Placings
+  /** The positions that users should see in the end. */
+  now: Places
+  /** The parents and positions in `now` that the steps have chosen. */
+  chosen: Placings
+  /** Groups whose origin one side moved, and the layers in them. */
+  inside: ReadonlySet<GuidText>
+  /** The layers that this client moved last. */
+  movedHere: ReturnType<typeof movedHere>
+  /** The layers that other clients moved last, with the number of the change that did. */
+  movedThere: ReadonlyMap<GuidText, number>
+  /** Layers whose records are wrong after the other clients' changes, until a client corrects them. */
+  misplacedThere: Placings
+  answer: ReturnType<typeof answerTo>
+}
+
 /**
- * The corrections with places, and the `ackID` that each goes out with: whoever moved a layer last sees it where they left
- * it. Keyframes go with their layer.
+ * Returns the changes that must follow both sides' changes, each with the `ackID` with which it is sent. `found` are
+ * the corrections of the tree alone.
+ *
+ * An example, with x positions. The frame Card contains Photo, which is 180 wide and stretches with Card, and Badge.
+ * Ben puts Badge into the new frame Corner, at 15 in Card, and makes Card 40 wider, so layout makes Photo 220 wide. Ada
+ * hasn't received that yet: she drags Badge to 30 in Card, and makes Photo 150 wide. The room orders her changes after
+ * Ben's. Without corrections, Badge would be at 30 in Corner, which is 45 in Card.
+ *
+ * 1. `chooseParents`: Badge stays in Corner, because Ada only moved it.
+ * 2. `choosePositions`: Ada moved Badge last and saw it at 30 in Card. In Corner that is 30 - 15 = 15.
+ * 3. `chooseSizes`: Ada chose a width for Photo, while Ben's was only computed by layout. Photo still stretches with
+ *    Card, so it becomes 150 + (220 - 180) = 190 wide.
  */
 export function inSight(
   found: readonly NodeChange[],
   tree: Structure,
   crossing: Crossing,
 ): Map<NodeChange, number> {
+  const both = compareSides(found, tree, crossing)
+  if (!both) return new Map()
+  const parents = chooseParents(both)
+  const positions = choosePositions(both, parents)
+  const sizes = chooseSizes(both, parents)
+  const corrections = new Map(both.treeCorrections)
+  const ackIDs = new Map<GuidText, number>()
+  for (const key of parents.keys()) {
+    const [position, size] = [positions.get(key), sizes.get(key)]
+    if (!position && !size) continue
+    corrections.set(key, { ...(position ?? { guid: parseGuid(key) }), ...(size && { size }) })
+    const repeated = both.answer(key)
+    if (repeated) ackIDs.set(key, repeatOf(repeated))
+    else if (!position) ackIDs.set(key, repeatOf(crossing.frame))
+    else if (!isMovedHere(both, key)) ackIDs.set(key, repeatOf(lastMoveThere(both, key)))
+  }
+  return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
+}
+
+/** Prepares both sides' changes for the steps of `inSight`. Returns null if no layer needs a correction. */
+function compareSides(found: readonly NodeChange[], tree: Structure, crossing: Crossing): Comparison | null {
   const { room, theirs, frame, mine, places } = crossing
-  const given = noted([{ nodeChanges: [...found] }])
   const housed = housedBy(room, theirs)
   // what this copy's changes leave where it showed counts from there, too
   const housedHere = room.misplaced.size > 0 ? housedBy(room, mine) : null
   const others = fitInRoom(room, housed.places)
   const all = withUntold(room, others, fitInRoom(room, housedHere?.places ?? places.all))
-  const moved = movedIn(room, theirs, frame)
-  const isNew = !theirs.some(isRepeat)
-  const answer = answerTo(crossing)
   const inside = insideFitted(room, tree, [others, all])
   const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...crossingKeys(places, others)])
   for (const key of misreadAmong(room, housed.misread, others, all)) keys.add(key)
   if (housedHere) for (const key of misreadAmong(room, housedHere.misread, all, others)) keys.add(key)
-  if (keys.size === 0) return new Map()
-  // places in a group count from its corner: where that went, all of them are looked at
+  if (keys.size === 0) return null
+  // Positions in a group are relative to its origin. Where that moved, all layers in the group are compared.
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
   const sideOf = (placings: Placings): Side => {
     const own = inside.size > 0 ? unfitted(room.places, placings, inside) : placings
     return { placings, unfitted: own, places: new Places(room.places, own) }
   }
   const [there, here] = [sideOf(others), sideOf(all)]
-  /** As everybody has it without what follows. */
-  const ordered = new Places(room.places, room.misplaced, others, housed.misplaced, places.all, given)
-  const settled: Placings = new Map(given)
-  const now = new Places(room.places, there.unfitted, here.unfitted, settled)
-  const before = new Places(room.places)
-  /** Whoever moved what others misplaced since. */
-  const earlier: Side = { placings: new Map(), unfitted: new Map(), places: before }
-  const corrections = new Map(found.map((change) => [guidKey(change.guid!), change]))
-  const ackIDs = new Map<GuidText, number>()
-  const correct = (change: NodeChange) => {
-    corrections.set(guidKey(change.guid!), change)
-    notePlacings(given, { nodeChanges: [change] })
+  const corrected = noted([{ nodeChanges: [...found] }])
+  const chosen: Placings = new Map(corrected)
+  return {
+    crossing,
+    tree,
+    keys,
+    treeCorrections: new Map(found.map((change) => [guidKey(change.guid!), change])),
+    here,
+    there,
+    before: { placings: new Map(), unfitted: new Map(), places: new Places(room.places) },
+    ordered: new Places(room.places, room.misplaced, others, housed.misplaced, places.all, corrected),
+    corrected,
+    now: new Places(room.places, there.unfitted, here.unfitted, chosen),
+    chosen,
+    inside,
+    movedHere: movedHere(room, others, mine, keys),
+    movedThere: movedIn(room, theirs, frame),
+    misplacedThere: housed.misplaced,
+    answer: answerTo(crossing),
   }
-  const own = movedHere(room, others, mine, keys)
-  const sourceFor = (key: GuidText) => moved.get(key) ?? room.moves.get(key)?.frame ?? 0
-  // others may have moved it after what is only kept here
-  const isMoved = (key: GuidText) =>
-    own.moved.has(key) || (own.kept.has(key) && sourceFor(key) <= (room.moves.get(key)?.frame ?? 0))
-  const moverOf = (key: GuidText): Side | null => {
-    if (isMoved(key)) return here
-    if (moved.has(key) || (!before.has(key) && !places.all.has(key))) return there
-    if (!room.misplaced.has(key) && !housed.misplaced.has(key)) return null
-    // after a start only what is repeated here may know of the last move
-    return isToldSince(key, room, mine) ? here : earlier
-  }
-  const spaces = new Map<GuidText, Matrix>()
-  /** From where everybody takes a group to begin to where it does in the room. */
-  const spaceIn = (group: GuidText): Matrix => {
-    const [meant, there] = [now, ordered].map((each) => each.onPage(group))
-    return meant && there ? multiply(invert(there), meant) : IDENTITY
-  }
-  /** A place as it is stored for a layer in such a group, or for such a group. */
-  const stored = (place: Matrix, key: GuidText, parentIndex: ParentIndex): Matrix => {
-    let result = place
-    for (const side of [others, all]) {
-      const fit = side.get(key)?.fit
-      if (fit) result = multiply(result, translation(fit.x, fit.y))
-    }
-    const group = keyOf(parentIndex)
-    if (!group || !inside.has(group)) return result
-    if (!spaces.has(group)) spaces.set(group, spaceIn(group))
-    return multiply(spaces.get(group)!, result)
-  }
+}
+
+/** Returns the parent that each layer should have. Outer layers come first. */
+function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
+  const { crossing, tree, treeCorrections, here, there, ordered, now } = both
+  const isNew = !crossing.theirs.some(isRepeat)
   const parents = new Map<GuidText, ParentIndex>()
   let isSorted = true
-  for (const key of byDepth(keys, now)) {
+  for (const key of byDepth(both.keys, now)) {
     const placing = ordered.at(key)
     if (!placing || !ordered.has(key)) continue
-    const corrected = corrections.get(key)
-    if (corrected && isMotion(placing.type)) {
-      for (const each of below(tree, key)) correct({ guid: parseGuid(each), phase: 'REMOVED' })
+    const isCorrected = treeCorrections.has(key)
+    if (isCorrected && isMotion(placing.type)) {
+      // Keyframes are deleted with the layer that they animate, instead of being moved to another parent.
+      for (const each of below(tree, key)) {
+        const removal: NodeChange = { guid: parseGuid(each), phase: 'REMOVED' }
+        treeCorrections.set(each, removal)
+        notePlacings(both.corrected, { nodeChanges: [removal] })
+      }
       continue
     }
-    const other = others.get(key)
-    const isSettled = !!corrected || answer(key) === null
     let { parentIndex } = placing
-    if (!isSettled && other?.parentIndex && isNew) {
-      // both moved it: the later one's place counts, and what that is in
-      const wanted =
-        isMoved(key) && moved.has(key)
-          ? here.places.at(key)!.parentIndex
-          : isWanted(key, crossing, others) && other.parentIndex
-      if (wanted && fits(tree, { guid: parseGuid(key), parentIndex: wanted })) parentIndex = wanted
+    const fitsInto = (parent: ParentIndex) => fits(tree, { guid: parseGuid(key), parentIndex: parent })
+    if (!isCorrected && both.answer(key) !== null) {
+      const theirParent = there.placings.get(key)?.parentIndex
+      if (theirParent && isNew) {
+        // If both sides moved the layer, the parent belongs to the position of the later move.
+        const wanted =
+          isMovedHere(both, key) && both.movedThere.has(key)
+            ? here.places.at(key)!.parentIndex
+            : isWanted(key, crossing, there.placings) && theirParent
+        if (wanted && fitsInto(wanted)) parentIndex = wanted
+      }
+      const mover = lastMover(both, key)
+      const dropped = mover && droppedOutside(key, parentIndex, mover, now, crossing.room)
+      if (dropped && fitsInto(dropped))
+        parentIndex = keyOf(dropped) === keyOf(placing.parentIndex) ? placing.parentIndex : dropped
     }
-    const mover = moverOf(key)
-    const dropped = mover && !isSettled && droppedOutside(key, parentIndex, mover, now, room)
-    if (dropped && fits(tree, { guid: parseGuid(key), parentIndex: dropped }))
-      parentIndex = keyOf(dropped) === keyOf(placing.parentIndex) ? placing.parentIndex : dropped
     parents.set(key, parentIndex)
     if (parentIndex === placing.parentIndex) continue
-    notePlacings(settled, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+    notePlacings(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
     isSorted = false
   }
-  // what lies in a layer counts from its new place
-  for (const key of isSorted ? parents.keys() : byDepth(parents.keys(), now)) {
+  return isSorted ? parents : new Map(byDepth(parents.keys(), now).map((key) => [key, parents.get(key)]))
+}
+
+/**
+ * Returns a correction for each layer that would be in another parent or at another position than it should. Positions
+ * are relative to the parent's, so `parents` must list outer layers first.
+ */
+function choosePositions(
+  both: Comparison,
+  parents: ReadonlyMap<GuidText, ParentIndex>,
+): Map<GuidText, NodeChange> {
+  const { crossing, treeCorrections, here, there, ordered, now, inside } = both
+  const corrections = new Map<GuidText, NodeChange>()
+  const groupOffsets = new Map<GuidText, Matrix>()
+  for (const [key, parentIndex] of parents) {
     const placing = ordered.at(key)!
-    const parentIndex = parents.get(key)
-    const corrected = corrections.get(key)
-    const isMine = isMoved(key)
-    const placed: NodeChange = { guid: parseGuid(key), parentIndex }
-    const place = placeOf(key, parentIndex, now, room, moverOf(key), [here, there])
-    if (place) notePlacings(settled, { nodeChanges: [{ ...placed, transform: place }] })
-    const repeated = answer(key)
-    if (repeated === null && !corrected) continue
-    // nobody sees where a group on a page begins: what lies in it counts from where the room has that
-    const isLeft =
+    const change: NodeChange = { guid: parseGuid(key), parentIndex }
+    const place = placeOf(key, parentIndex, now, crossing.room, lastMover(both, key), [here, there])
+    if (place) notePlacings(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
+    const isCorrected = treeCorrections.has(key)
+    if (!isCorrected && both.answer(key) === null) continue
+    // Users don't see the origin of a group on a page, so it stays. Positions in the group are relative to it.
+    const keepsOrigin =
       inside.has(key) &&
-      !corrected &&
+      !isCorrected &&
       isOnPage(placing, ordered) &&
       keyOf(parentIndex) === keyOf(placing.parentIndex) &&
-      ![others, all].some((side) => isPlaced(side.get(key) ?? {}))
-    const transform = isLeft ? placing.transform : place && stored(place, key, parentIndex)
-    const sides = [sizedHere(key, places, room.places.get(key)), others.get(key)]
-    const size = sizeOf(key, parentIndex, ordered, room, sides)
+      ![there, here].some(({ placings }) => isPlaced(placings.get(key) ?? {}))
+    const transform = keepsOrigin
+      ? placing.transform
+      : place && storedPosition(both, place, key, parentIndex, groupOffsets)
     const isSame = !transform || (!!placing.transform && isNear(placing.transform, transform))
-    const isMisread = isMine && own.misread.has(key)
-    if (corrected || isMisread || !isSame || !sameValue(parentIndex, placing.parentIndex)) {
-      // a place says nothing without what it is in
-      correct({ ...placed, ...(transform && { transform }), ...(size && { size }) })
-      ackIDs.set(key, repeated ? repeatOf(repeated) : isMine ? KEPT : repeatOf(sourceFor(key)))
-    } else if (size) {
-      correct({ guid: placed.guid, size })
-      ackIDs.set(key, repeatOf(repeated || frame))
-    }
+    const isMisread = both.movedHere.misread.has(key) && isMovedHere(both, key)
+    if (!isCorrected && !isMisread && isSame && sameValue(parentIndex, placing.parentIndex)) continue
+    // The parent is always sent with the position, which is relative to it.
+    const correction = { ...change, ...(transform && { transform }) }
+    notePlacings(both.corrected, { nodeChanges: [correction] })
+    corrections.set(key, correction)
   }
-  return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
+  return corrections
+}
+
+/** Returns the size of each layer that would have another size than the user chose. */
+function chooseSizes(both: Comparison, parents: ReadonlyMap<GuidText, ParentIndex>): Map<GuidText, Vector> {
+  const { crossing, there, ordered } = both
+  const { room, places } = crossing
+  const sizes = new Map<GuidText, Vector>()
+  for (const [key, parentIndex] of parents) {
+    if (!both.treeCorrections.has(key) && both.answer(key) === null) continue
+    const sides = [sizedHere(key, places, room.places.get(key)), there.placings.get(key)]
+    const size = sizeOf(key, parentIndex, ordered, room, sides)
+    if (size) sizes.set(key, size)
+  }
+  return sizes
+}
+
+/** Returns the number of the last change by another client that moved a layer, or 0 if none is known. */
+const lastMoveThere = ({ movedThere, crossing }: Comparison, key: GuidText): number =>
+  movedThere.get(key) ?? crossing.room.moves.get(key)?.frame ?? 0
+
+/** Whether this client moved a layer last. */
+function isMovedHere(both: Comparison, key: GuidText): boolean {
+  const { moved, kept } = both.movedHere
+  // A correction by this client only counts if no other client has moved the layer since.
+  return (
+    moved.has(key) ||
+    (kept.has(key) && lastMoveThere(both, key) <= (both.crossing.room.moves.get(key)?.frame ?? 0))
+  )
+}
+
+/** Returns the side that moved a layer last, or null if neither did. */
+function lastMover(both: Comparison, key: GuidText): Side | null {
+  const { crossing, before } = both
+  const { room, places, mine } = crossing
+  if (isMovedHere(both, key)) return both.here
+  if (both.movedThere.has(key) || (!before.places.has(key) && !places.all.has(key))) return both.there
+  if (!room.misplaced.has(key) && !both.misplacedThere.has(key)) return null
+  // After a restart, the last move may only be known from an unacknowledged change that repeats it.
+  return isToldSince(key, room, mine) ? both.here : before
+}
+
+/**
+ * Converts a layer's position in its parent to the one that its record must contain. They differ if one side's changes
+ * moved the origin of a group: the layer itself, or its parent. `groupOffsets` caches the difference by group.
+ */
+function storedPosition(
+  { here, there, inside, now, ordered }: Comparison,
+  position: Matrix,
+  key: GuidText,
+  parentIndex: ParentIndex,
+  groupOffsets: Map<GuidText, Matrix>,
+): Matrix {
+  let result = position
+  for (const { placings } of [there, here]) {
+    const fit = placings.get(key)?.fit
+    if (fit) result = multiply(result, translation(fit.x, fit.y))
+  }
+  const group = keyOf(parentIndex)
+  if (!group || !inside.has(group)) return result
+  let offset = groupOffsets.get(group)
+  if (!offset) {
+    const [wanted, stored] = [now, ordered].map((places) => places.onPage(group))
+    offset = wanted && stored ? multiply(invert(stored), wanted) : IDENTITY
+    groupOffsets.set(group, offset)
+  }
+  return multiply(offset, result)
 }
 
 /**
