@@ -19,8 +19,8 @@ export class PageScene extends MeasuredList {
   #built = false
   #reordered = false
   /**
-   * The changes since the list was last built, so that only the affected part is built again. Null if there are none,
-   * or before the first time.
+   * What changed since the list was last built, so that only the affected part has to be built again. Null if nothing
+   * did, or if the list was never built.
    */
   #behind: Behind | null = null
   #titled: DocNode[] | null = null
@@ -40,7 +40,7 @@ export class PageScene extends MeasuredList {
    */
   reset(listed: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#built) {
-      // repaint the layers' old positions, whether they were removed or only moved
+      // the areas in which the layers were before must be repainted, whether the layers were removed or only moved
       for (const nodes of [listed, changed])
         for (const node of nodes) if (this.layers[node.at] === node) this.damage.add(node.at)
       this.#behind = { changed: new Set(), touched: new Set() }
@@ -49,9 +49,9 @@ export class PageScene extends MeasuredList {
     if (behind)
       for (const nodes of [listed, changed])
         for (const node of nodes) {
-          // layers that are on another page are reported again if they return
+          // layers that are on another page now are reported again if they return to this page
           if (node.page === this.page) behind.changed.add(node)
-          // this index must be read now, because another page's list may soon change `node.at`
+          // `node.at` must be read now, because the paint order of another page may soon change it
           if (this.layers[node.at] === node) behind.touched.add(topOf(this.parent, node.at))
         }
     this.#built = false

@@ -52,8 +52,9 @@ export interface NodeEdit {
    */
   shift?: { x: number; y: number }
   /**
-   * The parent's coordinate system on the page when the step ended. With it, undo can still tell where the layer was on
-   * the page after other users have moved the parent, or put the layer into another one.
+   * The transform from the parent's coordinates to those of the page, as it was when the step ended. With it, undo can
+   * still tell where the layer was on the page after other users have moved the parent, or put the layer into another
+   * one.
    */
   corner?: Corner
   /**
@@ -71,22 +72,22 @@ export interface NodeEdit {
 export type Edits = Map<string, NodeEdit>
 
 /**
- * A coordinate system on a page: the transform of a node on the page, and the node's id in `of`. The positions of the
- * node's children are relative to it.
+ * The transform from a node's own coordinates to those of its page. `of` is the node's id. The positions of the node's
+ * children are in these coordinates.
  */
 export interface Corner extends Matrix {
   of?: string
 }
 
 /**
- * A parent that layers have left in a step. `corner` is its coordinate system on the page when the step ended. For a
- * group, `beside` has the positions of some layers that stayed in it.
+ * A parent that layers have left in a step. `corner` is the transform from its coordinates to those of the page when
+ * the step ended. For a group, `beside` has the positions of some layers that stayed in it.
  */
 export interface LeftGroup {
   corner: Matrix
   /**
-   * The coordinate system of this parent's own parent, at the same time. Missing in steps that former versions of the
-   * application stored.
+   * The transform from the coordinates of this parent's own parent to those of the page, when the step ended. Missing
+   * in steps that former versions of the application stored.
    */
   around?: Corner
   beside: [key: string, place: Matrix][]
@@ -163,13 +164,14 @@ function withSize({ rec }: DocNode, { before, laid = [] }: NodeTrace): Pick<Node
     : { before: { ...before, size: rec.size }, laid: [...laid, 'size'] }
 }
 
-/** Returns the coordinate system of a group on its page. Undefined for other nodes. */
+/** Returns the transform from a group's coordinates to those of its page. Undefined for other nodes. */
 export const cornerOf = (parent: DocNode | null): Corner | undefined =>
   parent && isGroup(parent.rec) ? spaceOf(parent) : undefined
 
 /**
- * Returns the coordinate system on the page in which the records of a node's children store their positions. For a
- * group, it begins at the recorded origin, which can differ from the visible corner (see `Doc.fits`).
+ * Returns the transform that converts the positions in the records of a node's children to coordinates of the page. For
+ * a group, these positions are relative to its recorded origin, which can differ from its visible corner (see
+ * `Doc.fits`).
  */
 export const spaceOf = (parent: DocNode): Corner => ({
   ...(parent.type === 'CANVAS'
@@ -178,10 +180,7 @@ export const spaceOf = (parent: DocNode): Corner => ({
   of: parent.key,
 })
 
-/**
- * Returns a function that finds a node by its id and returns its coordinate system on the page (`spaceOf`). It returns
- * undefined for deleted nodes.
- */
+/** Returns a function that finds a node by its id and returns its `spaceOf`, or undefined if the node was deleted. */
 export const spacesIn =
   (doc: Doc) =>
   (key: string): Corner | undefined => {
@@ -271,7 +270,7 @@ export function ancestorsOf(node: DocNode, trace: Trace): readonly string[] {
   if (!ref) return []
   let known = listsOf.get(trace)
   if (!known) listsOf.set(trace, (known = new Map()))
-  // the records of siblings share this object, so it can be the key of their common list
+  // the records of siblings contain the same `guid` object, so it can be the key of their common list of ancestors
   const { guid } = ref
   let list = known.get(guid)
   if (!list) {

@@ -34,9 +34,9 @@ const isBegun = ({ before, after }: NodeEdit = {}) => !isFlow(before?.stackMode)
 const isEnded = ({ before, after }: NodeEdit) => isFlow(before?.stackMode) && !isFlow(after?.stackMode)
 
 /**
- * Runs after a step was undone. If that brought back an auto layout, saves the positions and sizes that other users had
- * chosen without it. They are saved in the earlier step whose undo will remove the auto layout again. `next` are the
- * steps that can be undone next, the newest last.
+ * Runs after a step was undone, and an auto layout is back because of that. Other users may have moved or resized
+ * layers while it was off. Their positions and sizes are saved in the earlier step whose undo will remove the auto
+ * layout again. `next` are the steps that can be undone next, the newest last.
  */
 export function keepFreed(doc: Doc, made: Edits, undone: Trace, next: readonly Step[]): void {
   const found = new Map<Step, Freed[]>()
@@ -71,7 +71,7 @@ function freedSince(doc: Doc, made: Edits, undone: Trace): Freed[] {
     if (!node?.parent || !around) return
     if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
     const was = recordBefore(node, undone)
-    // this parent had auto layout as well, which positioned the layer, so no user did
+    // the layer's parent had auto layout then as well, so its position wasn't chosen by a user
     if (isInFlow(was as SizingNode, recordBefore(around, undone) as SizingNode)) return
     const place = was.transform
     if (place && !(left && isNear(place, left)))

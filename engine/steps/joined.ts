@@ -49,7 +49,7 @@ class Between {
   around = ({ parentIndex }: Partial<NodeChange>) => this.found(parentIndex?.guid)
 
   /**
-   * Returns the coordinate system on the page to which a layer's position was relative, just before the second step.
+   * Returns the transform from the coordinates of a layer's parent to those of the page, just before the second step.
    */
   spaceOf(rec: Partial<NodeChange>): Matrix {
     let space = IDENTITY
@@ -61,7 +61,10 @@ class Between {
     return space
   }
 
-  /** Returns the coordinate system of the children of the node with this id, just before the second step. */
+  /**
+   * Returns the transform from the coordinates of the node with this id to those of the page, just before the second
+   * step.
+   */
   spaceIn = (key: string): Matrix | undefined => {
     const guid = this.found(key) && parseGuid(key)
     return guid && this.spaceOf({ parentIndex: { guid, position: '' } })
@@ -144,7 +147,7 @@ function asFound(between: Between): Edits {
   return edits
 }
 
-/** Returns the parent's coordinate system from the step that last set the layer's position. */
+/** Returns the value of `NodeEdit.corner` for the merged step: that of the step which last set the layer's position. */
 const cornerOfBoth = (earlier: NodeEdit, later: NodeEdit) =>
   'transform' in (later.after ?? {}) ? later.corner : earlier.corner
 
@@ -265,7 +268,8 @@ function boxValue(
     const place = multiply(between.spaceOf(rec), own)
     return storedMatrix(multiply(invert(between.spaceOf(before)), place))
   }
-  // undo moves the group's origin back by this shift, so the position in the group must compensate for it
+  // undo moves the group's origin back by this distance, so the layer's position relative to the origin must change as
+  // well
   const { x = 0, y = 0 } = (around && between.first.get(guidKey(around.guid!))?.shift) ?? {}
   return moved(own, x, y)
 }

@@ -130,8 +130,8 @@ function apart(corner: Matrix, now: Matrix): Vector | null {
 
 /**
  * Converts the old positions of layers that a step took out of a group, if the group's origin has moved since. Undo
- * then returns the layers to the same position on the page. `found` returns the record of a layer, and `spaceOf` its
- * coordinate system on the page.
+ * then returns the layers to the same position on the page. `found` returns the record of a layer, and `spaceOf` the
+ * transform from its coordinates to those of the page.
  */
 export function refitted(
   edits: Edits,
@@ -178,8 +178,8 @@ function refitOf(
 }
 
 /**
- * Returns the coordinate system on the page of a parent that layers have left. If other users have moved the layer that
- * contained this parent, the result has moved with it.
+ * Returns the transform from the coordinates of a parent that layers have left to those of the page. If other users
+ * have moved the layer that contained this parent, the result takes that into account.
  */
 export function cornerOfLeft(
   { corner, around }: LeftGroup,

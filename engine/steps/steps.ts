@@ -137,9 +137,9 @@ export class Steps {
     read: (guid) => this.#removal(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
     write: (guid, { parentIndex, transform, ...fields }, isFitted) => {
       const step = this.#removal(guidKey(guid))
-      // Undo restores a deleted layer in its old parent, even if another user has moved it to another one meanwhile. A
-      // group whose position has only followed its contents keeps the old position as well, because the restored layers
-      // in it are relative to that.
+      // Undo restores a deleted layer in its old parent and position, even if another user has moved it to another
+      // parent meanwhile. A group's position is also kept if only its contents have changed it, because undo restores
+      // layers relative to the old one.
       const isKept = parentIndex || !transform || (isFitted && step?.edits.takesOutOf(guid))
       const place = isKept ? {} : { transform }
       if (step) step.edits = step.edits.withRemoved(guidKey(guid), { ...fields, ...place })
@@ -192,7 +192,7 @@ export class Steps {
     const { selection, pageKey } = this.host
     const selBefore = [...selection]
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore, joins, run, goesOn }
-    // if an animation is shown, some kinds of writes first need the layers as they are without it
+    // some kinds of writes need the layers without the animation that is shown at the moment, which this removes
     if (doc.pose?.shows) this.host.settle()
     return write
   }
@@ -383,7 +383,7 @@ export class Steps {
       newest.edits = new KeptEdits(merged)
       newest.selAfter = [...this.host.selection]
       newest.pageAfter = this.host.pageKey
-      // remove a step that has no effect, for example because it created a layer and deleted it again: its undo would
+      // a step without any effect is removed, for example if it created a layer and deleted it again: undoing it would
       // seem to do nothing
       if (!merged.size || (open.actor && changesNothing(merged))) history.pop()
       shorten(history)
@@ -585,10 +585,12 @@ export class Steps {
   }
 
   /**
-   * Reverts a step, except for values that other users have changed since. `change` is what undo changed, or null if
-   * that was nothing. `next`: the steps that can be undone after this one. `theirs`: ids of layers that other users
-   * have changed. Those that the step created stay. If it is missing, all layers that the step created are checked for
-   * changes. `at`: when the step was made, or undefined for redo.
+   * Reverts a step, except for values that other users have changed since. Returns what undo changed in `change`, or
+   * null there if that was nothing.
+   * `next`: the steps that can be undone after this one.
+   * `theirs`: ids of layers that other users have changed. Undo doesn't delete them if the step created them. Without
+   * this set, each created layer is compared with its state after the step.
+   * `at`: when the step was made, or undefined for redo.
    */
   private revertStep(
     { edits: kept }: Step,
@@ -821,7 +823,7 @@ function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set
 /** Adds the designs that contain a layer. The layer can be a design itself. */
 function addDesigns(designs: Set<DocNode>, layer: DocNode | null, counts: (design: DocNode) => boolean) {
   let up = layer
-  // if a design was added before, the ones around it were too
+  // if a design is in the set already, so are the designs that contain it
   for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
     if (holdsDesigns(up.parent.type) && takesStatus(up.type) && counts(up)) designs.add(up)
     up = up.parent

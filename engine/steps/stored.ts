@@ -67,7 +67,7 @@ export function encodeHistory(
       size += sizeOf(sections)
       if (size > (i === list.length - 1 ? MOST_NEWEST : MOST_BYTES)) break
       parts.push(...sections)
-      // `theirs` matters only for layers that a step created, and `whole` contains these
+      // `theirs` matters only for layers that a step created, which are always in `whole`
       if (theirs.size) for (const key of edits.whole.keys()) if (theirs.has(key)) theirsHere.add(key)
     }
   if (theirsHere.size) parts.push(new TextEncoder().encode(JSON.stringify([...theirsHere])))
@@ -194,7 +194,7 @@ export function decodeHistory(
         still = {},
         left = {},
         page,
-        // steps of former versions of the application don't contain this page
+        // steps that were stored by former versions of the application have no `pageAfter`
         pageAfter = page,
         ...rest
       } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as Head

@@ -331,7 +331,7 @@ function withParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange {
     if (!up || up === doc.root) continue
     const found = { ...rec, parentIndex: { guid: up.guid, position: parent.position } }
     if (!edit.left) return found
-    // the recorded position is relative to the missing parent, so it is converted for the new one
+    // the layer's recorded position is relative to the missing parent, so it is converted for the new one
     const corner = withoutShift(
       cornerOfLeft(edit.left, spacesIn(doc)),
       edits.get(guidKey(parent.guid))?.shift,

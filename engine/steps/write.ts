@@ -158,8 +158,8 @@ export class Write {
       if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
       this.doc.layOutOwed(node)
       if (!node.parent || node.parent === parent) continue
-      // this prepares the old parent for a change of its list of children, which is needed only once for all layers
-      // that leave it
+      // `beforeWrite` prepares the old parent for a change of its list of children; once is enough for all layers that
+      // leave it
       if (!left.has(node.parent)) hooks.beforeWrite(this, node.parent, null, false)
       left.add(node.parent)
       hooks.beforeWrite(this, node, ELSEWHERE, false)
