@@ -21,8 +21,8 @@ import { designAround } from './screens.ts'
 import { designState, type OpenOverlay } from './state.ts'
 
 /**
- * Does what an interaction asks for, from the first action to the last; conditions see what earlier ones did. An action
- * that leads nowhere, since a layer or a value is gone, does nothing, and the others go on.
+ * Performs the actions of an interaction in order. Conditions see the changes of earlier actions. An action whose layer
+ * or value no longer exists is skipped. `undo` collects functions that revert the changes.
  */
 export function perform(run: Run, source: Layer, actions: readonly PrototypeAction[], undo: Undo = null) {
   for (const action of actions) {
@@ -56,7 +56,8 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
     case 'CONDITIONAL': {
       const blocks = action.conditionalActions ?? []
       const chosen = blocks.find(({ condition }, i) =>
-        // one without a condition that isn't the last was never finished
+        // a block without a condition is the "else" branch if it is the last one; elsewhere it is unfinished and is
+        // skipped
         condition ? isTruthy(evaluate(condition, valuesAt(source))) : isElse(blocks, i),
       )
       if (chosen) perform(run, source, chosen.actions ?? [], undo)
@@ -64,7 +65,7 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
     }
     case 'UPDATE_MEDIA_RUNTIME': {
       const { transitionNodeID, connectionURL } = action
-      // one that was pasted without its video has that one's address
+      // an action that was pasted without its video has a URL but no layer, so it has no target and does nothing
       const isOther = transitionNodeID || connectionURL
       const target = isOther ? copyNear(run, run.it.doc.node(transitionNodeID), source) : source
       if (target) run.media.act(target, action)
@@ -72,7 +73,10 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   }
 }
 
-/** A reference as the document's own id; a library's key means the copy that is here. */
+/**
+ * Returns the document's own id for a variable or collection. If the reference has a library key instead, returns the
+ * id of the local copy.
+ */
 function idOf(run: Run, ref: { guid?: GUID; assetRef?: { key?: string } } | undefined): string | null {
   const own = ref?.guid && guidKey(ref.guid)
   if (own && run.it.doc.node(own)) return own
@@ -80,7 +84,7 @@ function idOf(run: Run, ref: { guid?: GUID; assetRef?: { key?: string } } | unde
   return (key && shelfOf(run.it.doc).copyOf(key)?.key) || null
 }
 
-// ---------------------------------------------------------------- to other layers
+// ---------------------------------------------------------------- navigation and overlays
 
 function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   const target = run.it.doc.node(action.transitionNodeID)
@@ -115,7 +119,10 @@ function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   navigate(run, design.key, move, flags, undo)
 }
 
-/** One that was placed by hand keeps its distance to the layer that opens it; of a design, to what shows of that. */
+/**
+ * Returns an overlay with its position on the canvas. A manually positioned overlay keeps its distance to the layer
+ * that opens it, or to the visible part of the design if the design itself opens it.
+ */
 function overlayFor(run: Run, { key }: DocNode, source: Layer, action: PrototypeAction): OpenOverlay {
   const { box, scale } = run.area
   const shown = run.shownAround(source)
@@ -130,8 +137,8 @@ function overlayFor(run: Run, { key }: DocNode, source: Layer, action: Prototype
 }
 
 /**
- * A layer of a component means, to whoever stands in an instance of that, the layer there: the nearest on show that
- * shows it.
+ * Returns the layer on show that an action's target stands for. Actions inside an instance refer to layers of the main
+ * component; they mean the same layer in the nearest instance around `source`.
  */
 function copyNear(run: Run, target: DocNode | null, source: Layer): Layer | null {
   if (!target) return null
@@ -152,7 +159,7 @@ function copyNear(run: Run, target: DocNode | null, source: Layer): Layer | null
   return null
 }
 
-// ---------------------------------------------------------------- what the run remembers
+// ---------------------------------------------------------------- variants, variables and modes
 
 function changeTo(run: Run, source: Layer, target: DocNode, move: Move | null, undo: Undo) {
   const variant = mainOf(run.it.doc, target.key)
@@ -183,13 +190,13 @@ export function showVariant(
   const old = move && !smart ? run.still(instance) : null
   let made: ReturnType<typeof run.writes.write> = null
   try {
-    // one that will be taken back stays apart
+    // changes that will be reverted, such as those of a hover, aren't merged with earlier ones
     const key = undo ? undefined : `state ${instance.id}`
     made = run.writes.write({ what: 'state', design, layer: instance.id, key }, () =>
       swapTo(run.it, instance, variant),
     )
   } catch (error) {
-    // it would come to hold itself
+    // the variant contains this component, so the instance would contain itself
     if (error instanceof Refused) return
     throw error
   }
@@ -213,7 +220,10 @@ export function showVariant(
   })
 }
 
-/** Numbers and truth values go into texts as people read them; anything else keeps to its own kind. */
+/**
+ * Evaluates an action's value for a variable. Text variables also accept numbers and booleans, as readable text. Other
+ * mismatches of type return null.
+ */
 function valueFor(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
   const value = evaluate(data, valuesAt(source))
   if (type === 'STRING')
@@ -232,7 +242,10 @@ const KINDS: Readonly<Record<VarType, string>> = {
 export const isValueOf = (type: VarType, value: unknown): value is Literal =>
   value !== null && typeof value === KINDS[type]
 
-/** In every mode, so that a later choice of modes doesn't set a counter back. */
+/**
+ * Sets a variable for the rest of the run. The value is set in every mode, so that switching modes doesn't reset a
+ * counter.
+ */
 export function setVariable(run: Run, variable: Variable, value: Literal, undo: Undo = null) {
   const { doc } = run.it
   const { variables } = run.state
@@ -270,7 +283,8 @@ function setMode(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
   const before = modes[collection]
   modes[collection] = mode
   run.prepare()
-  // the actions that follow read their values there, also when an earlier one led away from it
+  // later actions read variables from the design that contains their layer, even if an earlier action has already left
+  // it
   const home = designAround(source.node)
   if (home && !run.shownAround(source)) chooseModes(run, run.idOf(home))
   run.changed()

@@ -36,7 +36,7 @@ describe('a screen that adapts', () => {
     return { play, engine, before }
   }
 
-  test('takes the size of the canvas as it would that of a hand at its edge', () => {
+  test('is laid out in the canvas’s size as if the user had resized it', () => {
     const { play, before } = start()
     expect(play.frame([190, 10], [10, 10], [90, 190])).toEqual(['#ff0000', '#00ff00', '#ffffff'])
     play.it.viewport = { ...play.it.viewport, width: 150 }
@@ -46,7 +46,7 @@ describe('a screen that adapts', () => {
     expect(play.it.doc.node('1:1')!.size).toEqual({ x: 100, y: 100 })
   })
 
-  test('is as it was drawn again when another scale is chosen', () => {
+  test('returns to its original size when another scale is chosen', () => {
     const { play, engine } = start()
     engine.presentSetOptions({ scale: 'ACTUAL' })
     expect(play.frame([140, 60], [190, 10])).toEqual(['#ff0000', '#1e1e1e'])
@@ -66,7 +66,7 @@ test('an instance that is a screen adapts as a frame does', () => {
   expect(play.it.doc.node('1:1')!.get('size')).toEqual({ x: 100, y: 100 })
 })
 
-test('a screen that adapts takes in what its designer moves meanwhile', () => {
+test('a resized screen includes changes that a designer makes meanwhile', () => {
   const play = playing(kit, [
     frame(1, {
       children: [
@@ -78,7 +78,7 @@ test('a screen that adapts takes in what its designer moves meanwhile', () => {
   engine.presentSetOptions({ scale: 'RESPONSIVE' })
   play.player.start({})
   play.frame()
-  // in the editor, where the screen is 100 wide, it goes 10 to the left
+  // another user moves the layer 10 to the left in the editor, where the screen is still 100 wide
   const transform = { m00: 1, m01: 0, m02: 70, m10: 0, m11: 1, m12: 0 }
   const change = { guid: guid(10), transform }
   engine.applyChangesKiwi(
@@ -88,7 +88,7 @@ test('a screen that adapts takes in what its designer moves meanwhile', () => {
   expect(play.frame([175, 10], [195, 10])).toEqual(['#ff0000', '#ffffff'])
 })
 
-test('a page around the canvas scrolls the screen, and what is fixed stays at its window', () => {
+test('the web page can scroll the screen, and fixed layers stay in the visible window', () => {
   const play = playing(kit, [
     frame(1, {
       w: 200,
@@ -104,7 +104,7 @@ test('a page around the canvas scrolls the screen, and what is fixed stays at it
   play.player.start({})
   engine.presentSetOptions({ baseScroll: [0, 400], windowTop: 50 })
   expect(play.frame([100, 55], [100, 105], [100, 10])).toEqual(['#ff0000', '#0000ff', '#ffffff'])
-  // also beyond the ends
+  // scrolling beyond the ends, as browsers do when the page bounces
   engine.presentSetOptions({ baseScroll: [0, -60] })
   expect(play.frame([100, 40], [100, 70])).toEqual(['#1e1e1e', '#ffffff'])
   expect(engine.presentState({ peek: true })!.content).toEqual([200, 1000])
@@ -120,7 +120,7 @@ describe('messages that stack', () => {
       overlayPositionType: 'BOTTOM_LEFT',
       overlayStack: { gap: 10, max: 2 },
     })
-  test('line up away from their edge, and the oldest closes for one too many', () => {
+  test('line up away from their edge, and the oldest closes when there are too many', () => {
     const button = (y: number, id: number): Drawn => ({
       x: 150,
       y,
@@ -143,7 +143,7 @@ describe('messages that stack', () => {
   })
 })
 
-test('an overlay that fits the window is as wide as that', () => {
+test('an overlay that fits the window has the window’s width', () => {
   const play = playing(kit, [
     frame(1, { w: 200, h: 200, prototypeInteractions: [on('ON_CLICK', to(2, 'OVERLAY'))] }),
     frame(2, {

@@ -28,30 +28,30 @@ test.each([
 describe('a device', () => {
   const device = { x: 400, y: 1000 }
 
-  test('fits with its picture around it, and its screen is scaled to it', () => {
+  test('fits into the canvas with its frame, and the screen is scaled to it', () => {
     const area = areaOf(input({ device, scale: 'FIT', around: [50, 100, 50, 200] }))
     expect(area.device).toEqual({ x: 400, y: 100, width: 200, height: 500, scale: 0.5 })
     expect(area.scale).toBe(0.4)
   })
 
-  test('takes its bars off the screen, unless that goes on under them', () => {
+  test('reduces the screen by its bars, unless the screen continues below them', () => {
     const bars = { top: 50, bottom: 100, under: false }
     expect(areaOf(input({ device, bars })).box).toMatchObject({ y: 50, height: 850 })
     const under = areaOf(input({ device, bars: { ...bars, under: true } }))
     expect([under.box.height, under.covered]).toEqual([1000, 125])
   })
 
-  test('that adapts takes all the room, and so does its screen', () => {
+  test('that adapts fills the canvas, and so does its screen', () => {
     expect(areaOf(input({ device, responsive: true }))).toMatchObject({ scale: 1, fit: { x: 1000, y: 800 } })
   })
 
-  test('larger than the canvas is seen from its corner, or as far as it was pushed', () => {
+  test('larger than the canvas shows its upper left corner, or the part scrolled to', () => {
     expect(areaOf(input({ device })).box.y).toBe(0)
     expect(areaOf(input({ device, pushed: { x: 0, y: 500 } })).box.y).toBe(-200)
   })
 })
 
-test('overlays stand at the edge they ask for, and inside it', () => {
+test('overlays are at their edge of the window, and inside it', () => {
   const [room, size] = [
     { x: 100, y: 200 },
     { x: 40, y: 20 },

@@ -4,34 +4,37 @@ import type { OverlayEdgeBehavior, OverlayPositionType } from '../../src/shared/
 import type { Vector } from '../layer.ts'
 import type { PresentOptions } from './types.ts'
 
-/** Where in the canvas a prototype's designs show, and how large. */
+/** Computes where on the canvas a prototype's designs are shown, and at which scale. */
 
 export interface AreaInput {
-  /** CSS pixels. */
+  /** Size of the canvas in CSS pixels. */
   canvas: Vector
-  /** The screen as it was drawn. */
+  /** Size of the current screen in the document. */
   screen: Vector
-  /** The size of the simulated device's screen. */
+  /** Size of the simulated device's screen, or null without a device. */
   device: Vector | null
   scale: Scale
   responsive: boolean
   ignoreDevice: boolean
   bars: PresentOptions['bars']
   around: PresentOptions['around']
-  /** How far a device larger than the canvas is pushed, in CSS pixels. */
+  /** How far the view of a device larger than the canvas has been scrolled, in CSS pixels. */
   pushed: Vector
 }
 
 export interface Area {
-  /** CSS pixels of the canvas. */
+  /** The part of the canvas that shows the designs, in CSS pixels. */
   box: Box
   /** CSS pixels per unit of the designs. */
   scale: number
-  /** The device's screen, its bars included; `scale`: CSS pixels per pixel of the device. */
+  /**
+   * Position and size of the device's screen including its bars. `scale` is the number of CSS pixels per pixel of the
+   * device.
+   */
   device: (Box & { scale: number }) | null
-  /** Screens are laid out in this room; null: they keep the size they were drawn in. */
+  /** The size that screens are laid out in. Null if they keep their original size. */
   fit: Vector | null
-  /** The last position of a scroll lies so many units further: bars cover the lower edge. */
+  /** Additional distance that a screen can be scrolled, because bars cover its lower edge. In units of the designs. */
   covered: number
 }
 
@@ -69,7 +72,7 @@ function deviceArea(
   const shown = responsive ? room : size
   const fitting = Math.min(room.x / size.x, room.y / size.y)
   const wanted = responsive || scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
-  // a screen that ends within a pixel lets its ground through beside its last column
+  // use a whole number of pixels as the width: otherwise the background shows through next to the last column
   const zoom = wanted === 1 ? 1 : Math.max(1, Math.floor(shown.x * wanted)) / shown.x
   const [width, height] = [shown.x * zoom, shown.y * zoom]
   const device = {
@@ -95,11 +98,14 @@ function deviceArea(
   }
 }
 
-/** In the middle; what is larger than its room can be pushed from edge to edge. */
+/** Centres something in the available space. If it is larger, it can be scrolled from edge to edge by `pushed`. */
 const place = (from: number, room: number, size: number, pushed: number) =>
   size <= room ? from + Math.round((room - size) / 2) : from - Math.min(size - room, Math.max(0, pushed))
 
-/** A screen as people see it in a room: hugging ones keep their height, fixed ones fill at least the room. */
+/**
+ * Returns the size of a screen that adapts to the available space. Screens that hug their contents keep their height;
+ * others fill at least the space.
+ */
 export const fittedSize = (drawn: Vector, room: Vector, hugs: boolean, asHighAsDevice: boolean): Vector => ({
   x: room.x,
   y: hugs ? drawn.y : asHighAsDevice ? room.y : Math.max(drawn.y, room.y),
@@ -110,11 +116,11 @@ export const fittedSize = (drawn: Vector, room: Vector, hugs: boolean, asHighAsD
 export interface OverlayPlace {
   type: OverlayPositionType
   edge: OverlayEdgeBehavior
-  /** For MANUAL: the corner in the room. */
+  /** The upper left corner of an overlay with the position type `MANUAL`. */
   at: Vector
 }
 
-/** The corner of an overlay in the visible part of the area, everything in the same unit. */
+/** Returns the upper left corner of an overlay in the visible area. All values have the same unit. */
 export function overlayCorner({ type, edge, at }: OverlayPlace, room: Vector, size: Vector): Vector {
   const share = { LEFT: 0, CENTER: 0.5, RIGHT: 1, TOP: 0, BOTTOM: 1 }
   const [down, across = 'CENTER'] = type.split('_') as (keyof typeof share)[]
@@ -131,5 +137,5 @@ export function overlayCorner({ type, edge, at }: OverlayPlace, room: Vector, si
 
 const inside = (at: number, room: number) => Math.max(0, Math.min(at, room))
 
-/** The edge that overlays at one place line up away from: 1 down, −1 up. */
+/** Returns the direction in which overlays with the same position are stacked: 1 downwards, −1 upwards. */
 export const stackDirection = (type: OverlayPositionType): 1 | -1 => (type.startsWith('BOTTOM') ? -1 : 1)

@@ -19,7 +19,7 @@ const FLAGS = new Set([
 const numbers = (value: unknown, count: number): value is number[] =>
   Array.isArray(value) && value.length === count && value.every(Number.isFinite)
 
-/** What isn't known, or makes no sense, changes nothing. */
+/** Whether an option exists and has a valid value. Others are ignored. */
 function isOption(name: string, value: unknown): boolean {
   if (FLAGS.has(name)) return typeof value === 'boolean'
   switch (name) {
@@ -41,7 +41,9 @@ function isOption(name: string, value: unknown): boolean {
   return false
 }
 
-/** What people do counts at the moment at which they do it. */
+/**
+ * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running.
+ */
 function during<T>(it: EngineInstance, act: (run: Run) => T): T | null {
   const player = playerOf(it)
   const { run } = player
@@ -66,7 +68,7 @@ export const presentCalls = {
   presentKey: (it, phase, code, modifiers) =>
     during(it, (run) => {
       const used = run.keys.event(phase, code, modifiers)
-      // something else may lie under the resting pointer now
+      // the key may have changed what is under the resting pointer
       if (used) run.pointer.refresh()
       return used
     }) ?? false,

@@ -29,7 +29,10 @@ const MOVES: TransitionType[] = [
   'MOVE_OUT_TO_TOP',
 ]
 
-/** A set of buttons that change into each other, cards with them that lead to each other, a counter and two languages. */
+/**
+ * Creates a prototype with buttons that switch variants, cards that link to each other, a counter and texts in two
+ * languages.
+ */
 function prototype(pick: <T>(list: readonly T[]) => T) {
   const it = engineOf(kit, [])
   const engine = callsOn(it)
@@ -104,17 +107,17 @@ const opened = (bytes: Uint8Array) => {
 
 const records = (it: EngineInstance) =>
   Object.fromEntries([...it.doc.all()].map(({ key, rec }) => [key, plain(rec)]).sort())
-/** Fields that are empty say nothing. */
+/** Returns a record without undefined fields, for comparison. */
 const plain = (rec: Readonly<NodeChange>) =>
   JSON.parse(JSON.stringify(rec, (_, value) => (typeof value === 'bigint' ? String(value) : value)))
 
 test.each([1, 2, 3, 4])(
-  'whatever a viewer and a designer do, the run can be kept, and its document is the designer’s in the end (%i)',
+  'after random input by a viewer and a designer, the run can be saved and only the designer’s changes remain (seed %i)',
   (seed) => {
     const next = random(seed)
     const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!
     const { bytes, start } = prototype(pick)
-    // in the smaller ones designs have to be scrolled
+    // in the smaller canvases, designs have to be scrolled
     const canvas = [pick([260, 180]), pick([200, 70])] as const
     const [viewer, editor] = [opened(bytes), opened(bytes)]
     const play = playing(kit, viewer, ...canvas)
@@ -124,7 +127,7 @@ test.each([1, 2, 3, 4])(
       ({ key }) => key,
     )
     const place = () => {
-      // mostly somewhere where something happens
+      // mostly choose a point on a layer that may have an interaction
       const layers = play.run.shown.flatMap(({ node }) => [
         node,
         ...node.children,
@@ -153,7 +156,10 @@ test.each([1, 2, 3, 4])(
       () => next() < 0.2 && engine.runCommand('DELETE', { refs: [pick(layers)] }),
       () => engine.undo(),
     ]
-    /** Edges that a repaint cut are smoothed a little differently. */
+    /**
+     * Counts the pixels that differ clearly from a full repaint. Edges of repainted areas may be smoothed slightly
+     * differently.
+     */
     const patched = () => {
       const [shown, painted] = [play.pixels(), play.painted()]
       return shown.reduce((count, value, i) => count + Number(Math.abs(value - painted[i]!) > 24), 0)
@@ -168,7 +174,7 @@ test.each([1, 2, 3, 4])(
             expect(callsOn(viewer).applyChangesKiwi(event.bytes, 'remote')).toBe(0)
       }
     }
-    // nothing held by the pointer, nothing on its way
+    // release the pointer and let all animations end
     callsOn(viewer).presentPointer(5, 0, 0, 0, 0)
     play.wait(600)
     const again = playing(

@@ -1,22 +1,28 @@
-/** Longer waits than a frame should take mean that nobody was looking: the window was hidden, or the computer slept. */
+/**
+ * When a frame comes more than this many milliseconds late, the window was hidden or the computer slept. That time
+ * isn't counted.
+ */
 const MOST_LATE = 1000
 
 export interface Timer {
-  /** Milliseconds of the run; null until somebody starts it. */
+  /** Time in the run at which the timer ends, in milliseconds. Null until it is started. */
   due: number | null
   run(): void
 }
 
-/** The time of a run: what passes while nobody can see it doesn't count. */
+/** Measures the time of a running prototype, without periods in which it wasn't visible. */
 export class Clock {
-  /** Milliseconds since the start. */
+  /** Milliseconds since the run started. */
   time = 0
   #last: number | null = null
   #timers = new Set<Timer>()
-  /** A timer was started since the last frame. */
+  /** Whether a timer was added since the last frame. */
   waits = false
 
-  /** `moving`: frames should come one after another. */
+  /**
+   * Advances the time to a new frame. `moving` says that frames should follow each other directly, because something is
+   * animated.
+   */
   advance(now: number, moving: boolean) {
     const last = this.#last ?? now
     this.#last = now
@@ -25,17 +31,17 @@ export class Clock {
     this.time += passed > expected + MOST_LATE ? Math.min(passed, Math.max(16, expected)) : passed
   }
 
-  /** The time by now, within a frame that may take long. */
+  /** Returns the current time between two frames, for example after a frame that took long. */
   at(now: number): number {
     return this.time + Math.max(0, now - (this.#last ?? now))
   }
 
-  /** Nothing passes until the next frame. */
+  /** Stops the time until the next frame. */
   pause() {
     this.#last = null
   }
 
-  /** Milliseconds until something is due; null: nothing will be. */
+  /** Milliseconds until the next timer ends, or null if there is none. */
   get wait(): number | null {
     let first = Number.POSITIVE_INFINITY
     for (const { due } of this.#timers) if (due !== null && due < first) first = due
@@ -56,7 +62,7 @@ export class Clock {
     if (timer) this.#timers.delete(timer)
   }
 
-  /** By due time, then in the order in which they were started; `most` of them. Answers how many ran. */
+  /** Runs up to `most` timers that have ended, in the order of their end times. Returns how many ran. */
   runDue(most: number): number {
     let count = 0
     for (; count < most; count++) {

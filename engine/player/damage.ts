@@ -20,30 +20,41 @@ import { isFixed, type Shifts } from './scrolls.ts'
 import type { Shown } from './shown.ts'
 import { surveyOf } from './survey.ts'
 
-/** Smoothed edges leave a trace beside their box. */
+/** Pixels that are repainted around a changed area, because edges are smoothed. */
 const RIM = 2
-/** More places than these are painted as one. */
+/** If more separate areas than this changed, they are repainted as one. */
 const MOST_PLACES = 6
 
-/** What of the designs looks different since the last frame, where their pixels stay from one to the next. */
+/**
+ * Finds the areas of the canvas that changed since the last frame of a prototype, so that all other pixels can be kept.
+ */
 export class Damage {
-  /** How everything stood in the last frame. */
+  /**
+   * Everything that affects the whole canvas, such as sizes and scroll positions, as text from the last frame. If it
+   * differs, all is repainted.
+   */
   #stamp = ''
-  /** Where something was on its way then. */
+  /** Areas with animated layers in the last frame. */
   #moved: readonly Box[] = []
-  /** What was on its way then: whatever came to rest since has to be painted where it lies now. */
+  /**
+   * Layers that were animated in the last frame. If their animation has ended, they have to be repainted at their final
+   * position.
+   */
   #movers: ReadonlySet<Layer> = new Set()
-  /** Boxes on the page that look different; null: nobody knows. */
+  /** Areas of the page that changed in the document since the last frame, or null if that is unknown. */
   changed: readonly Box[] | null = null
 
   constructor(readonly run: Run) {}
 
-  /** Whatever shows next has to be painted whole. */
+  /** Makes the next frame repaint everything. */
   forget() {
     this.#stamp = ''
   }
 
-  /** In device pixels; null: everything. `place` leads from a design to the canvas. */
+  /**
+   * Returns the changed areas in device pixels, or null if everything has to be repainted. `place` returns the matrix
+   * from a design to the canvas.
+   */
   take(place: (shown: Shown) => Matrix): readonly Box[] | null {
     const { run } = this
     const { it, page, shown, motions } = run
@@ -71,7 +82,7 @@ export class Damage {
     const same = stamp === this.#stamp
     this.#stamp = stamp
     const last = this.#moved
-    // designs that come or go, and films, are everywhere
+    // opening or closing designs and videos can change any area, so all is repainted
     const isCalm = !motions.changesDesigns && !run.fields.marks && !run.media.list.length
     const moving: Box[] = []
     const damage: Box[] = []
@@ -92,19 +103,19 @@ export class Damage {
     return joined([...last, ...moving, ...damage].map((box) => grown(box, RIM)))
   }
 
-  /** Null: it can't be told. */
+  /** Returns where changes of the document show in a design, or null if that can't be determined. */
   #changedIn({ node, content }: Shown, shifts: Shifts, matrix: Matrix, boxes: readonly Box[]): Box[] | null {
     const onPage = node.doc.pageMatrix(node)
-    // what one scrolls to lies beyond the edges
+    // skip changes outside the design's visible and scrollable content
     const own = boundsOf(onPage, 0, 0, content.x, content.y)
     const near = clipsChildren(node) ? boxes.filter((box) => overlaps(box, own)) : boxes
     if (!near.length) return []
     const moved = [...shifts.moving()]
-    // what is scrolled within the design lies elsewhere than on the page
+    // inside a scrolled frame, layers aren't at their position in the document
     if (moved.some((layer) => !isFixed(layer))) return null
     const toCanvas = multiply(matrix, invert(onPage))
     const matrices = [toCanvas]
-    // what is fixed lies elsewhere too
+    // fixed layers are shown at another position than in the document, so include both
     for (const layer of moved) {
       const { x, y } = shifts.of(layer)!
       matrices.push(multiply(matrix, multiply(translation(x, y), invert(onPage))))
@@ -114,12 +125,15 @@ export class Damage {
     )
   }
 
-  /** Where layers of a design are that are on their way, or were until now. */
+  /** Returns the areas of a design's layers that are animated, or were until the last frame. */
   #movingIn({ node }: Shown, shifts: Shifts, matrix: Matrix): Box[] {
     const { run } = this
     const { motions } = run
     const matrices = new Map<Layer, Matrix>([[node, matrix]])
-    /** What a layer shows in. What fills a slot may do so further in than its parent. */
+    /**
+     * Returns the matrix from a layer's parent to the canvas. A layer in a slot may be shown deeper inside than its
+     * parent in the document.
+     */
     const aroundOf = (layer: Layer): Matrix | null => {
       const around = layer.parent && matrixOf(layer.parent)
       const [own, within] = [layer.laid.transform, placeWithin(layer)]
@@ -153,7 +167,7 @@ export class Damage {
       for (const still of motions.ghosts(layer, 'inside')) add(still, multiply(own, still.laid.transform))
       for (const where of ['over', 'behind'] as const)
         for (const still of motions.ghosts(layer, where)) add(still, multiply(around, still.laid.transform))
-      // effects of what it lies in are made from it, wherever it is on its way
+      // shadows and blurs of the ancestors depend on the layer, so they change too
       for (let up = layer === node ? null : layer.parent; up; up = up === node ? null : up.parent) {
         const effects = up.get('effects')
         const at = effects.length ? matrixOf(up) : null
@@ -176,7 +190,7 @@ export class Damage {
   }
 }
 
-/** Those that meet become one: what lies in both would be painted twice. */
+/** Merges areas that overlap, so that nothing is painted twice. */
 function joined(boxes: readonly Box[]): Box[] {
   const apart: Box[] = []
   for (const each of boxes) {

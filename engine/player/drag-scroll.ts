@@ -4,22 +4,26 @@ import { scrollOf, scrollTo } from './glides.ts'
 import type { Under } from './hits.ts'
 import type { Run } from './run.ts'
 
-/** A drag scrolls after so many CSS pixels. */
+/** CSS pixels that the pointer has to move before a drag scrolls. */
 const SLOP = 4
-/** The speed of a throw is that of its last moments; it dies away within such a time. */
+/** The speed of a flick is measured over the drag's last milliseconds. */
 const SPEED_MS = 100
+/** Time constant of the slowdown after a flick, in milliseconds. */
 const GLIDE_MS = 325
-/** In this many of those it is as good as at rest. */
+/** The content stops after this many time constants. */
 const GLIDES = 6
-/** Slower ones than this, in units a millisecond, just stop. */
+/** Flicks slower than this many CSS pixels per millisecond don't continue after the release. */
 const LEAST_SPEED = 0.05
-/** So long without a wheel, and the next turn may go to another list. */
+/** Milliseconds without a wheel event after which the wheel may scroll another frame. */
 const WHEEL_REST_MS = 150
 const LINE = 16
 
 const canGo = (most: number, at: number, by: number) => (by > 0 ? at < most - 0.01 : by < 0 && at > 0.01)
 
-/** The innermost frame around a place that can be scrolled that way; the design itself comes last. */
+/**
+ * Returns the innermost layer that can be scrolled in a direction. `layers` are ordered from the inside out, so the
+ * design itself comes last.
+ */
 function scrollerAt(run: Run, layers: readonly Layer[], by: Vector): Layer | null {
   for (const layer of layers) {
     const known = scrollOf(run, layer)
@@ -31,7 +35,7 @@ function scrollerAt(run: Run, layers: readonly Layer[], by: Vector): Layer | nul
   return null
 }
 
-/** Scrolling by hand: drags with a throw at their end, and the wheel. */
+/** Scrolls a prototype by drags, which continue after a flick, and by the wheel. */
 export class DragScroll {
   #from: Vector | null = null
   #drag: { layer: Layer; start: Vector; from: Vector } | null = null
@@ -48,17 +52,20 @@ export class DragScroll {
     this.#samples = []
   }
 
-  /** A transition follows the hand. */
+  /** Whether a drag controls the progress of a transition. */
   get scrubbing(): boolean {
     return this.#transition !== null
   }
 
-  /** Something else than the screen itself is scrolled. */
+  /** Whether a drag scrolls something other than the screen itself, such as a list in it. */
   get within(): boolean {
     return this.#drag !== null && this.#drag.layer.node !== this.run.shown[0]?.node
   }
 
-  /** True while the drag does something, and means no click. */
+  /**
+   * Handles a pointer move. Returns true if the drag scrolls or controls a transition, so that the release isn't a
+   * click.
+   */
   move(pressed: Vector, at: Vector, { layers }: Under): boolean {
     const { run } = this
     this.#samples.push({ time: run.clock.time, at })
@@ -66,7 +73,8 @@ export class DragScroll {
       this.#transition.move(at)
       return true
     }
-    // pages keep the first pixels of a touch back: nothing must jump by those
+    // start from the first move instead of the press: browsers hold back the first pixels of a touch, and the content
+    // would jump by them
     this.#from ??= at
     if (!this.#drag) {
       const transition = DragTransition.start(run, layers, pressed, at)
@@ -88,7 +96,7 @@ export class DragScroll {
     return true
   }
 
-  /** Answers whether something was dragged. */
+  /** Ends the drag. Returns whether it scrolled or controlled a transition. */
   end(): boolean {
     const drag = this.#drag
     const transition = this.#transition
@@ -108,7 +116,7 @@ export class DragScroll {
     return true
   }
 
-  /** CSS pixels a millisecond. */
+  /** The pointer's speed at the end of the drag, in CSS pixels per millisecond. */
   get #speed(): Vector {
     const now = this.run.clock.time
     const recent = this.#samples.filter(({ time }) => now - time <= SPEED_MS)

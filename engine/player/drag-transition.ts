@@ -6,27 +6,31 @@ import { sideOf } from './moves.ts'
 import type { Run } from './run.ts'
 import type { Undo } from './scenes.ts'
 
-/** CSS pixels before a drag is one. */
+/** CSS pixels that the pointer has to move before a transition starts. */
 const SLOP = 8
-/** Let go beyond half the way, or this fast in pixels a millisecond, it goes on to the end. */
+/** A transition that is released beyond this progress continues to its end. */
 const ENOUGH = 0.5
+/** So does one released at more than this speed, in CSS pixels per millisecond. */
 const FAST = 0.5
 
-/** The way that things move: towards a side, or away from it. */
+/** Returns the direction in which a transition moves its content. */
 function directionOf(type: TransitionType = 'INSTANT_TRANSITION'): Vector {
   const [x, y] = sideOf(type)
   return type.includes('_FROM_') ? { x: -x, y: -y } : { x, y }
 }
 
-/** A transition that hangs on the pointer. */
+/** A transition whose progress follows the pointer. */
 export class DragTransition {
   readonly #undo: NonNullable<Undo> = []
   readonly #way: Vector
   readonly #length: number
-  /** Also where nothing moves that would show it. */
+  /** The progress from 0 to 1. It also counts for actions without a visible movement. */
   #progress = 0
 
-  /** 'waits': there is one for this drag, but it has hardly begun. */
+  /**
+   * Starts the transition that fits a drag best. Returns 'waits' if there is one but the pointer has hardly moved, and
+   * null if there is none.
+   */
   static start(
     run: Run,
     layers: readonly Layer[],
@@ -40,7 +44,7 @@ export class DragTransition {
     if (length < SLOP) return 'waits'
     const fit = (interaction: PrototypeInteraction) => {
       const { x, y } = directionOf(interaction.actions?.[0]?.transitionType)
-      // what has no direction of its own goes with any
+      // transitions without a direction, such as dissolves, fit any drag
       return x || y ? (x * way.x + y * way.y) / length : 0.5
     }
     const best = interactionsOf(source, 'DRAG').sort((a, b) => fit(b) - fit(a))[0]!

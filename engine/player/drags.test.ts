@@ -39,7 +39,7 @@ describe('a screen that is dragged in from the right', () => {
     return play
   }
 
-  test('hangs on the pointer, and goes on when it is let go beyond the middle', () => {
+  test('follows the pointer, and continues when it is released beyond the middle', () => {
     const play = start()
     expect(play.frame([110, 100], [130, 100])).toEqual(['#ff0000', '#0000ff'])
     expect(play.state.scrubbing).toBe(true)
@@ -52,7 +52,7 @@ describe('a screen that is dragged in from the right', () => {
     expect(play.frame([10, 100])).toEqual(['#0000ff'])
   })
 
-  test('goes back when it is let go before that', () => {
+  test('returns when it is released before the middle', () => {
     const play = start()
     play.wait(200)
     play.move(140, 100)
@@ -65,7 +65,7 @@ describe('a screen that is dragged in from the right', () => {
   })
 })
 
-test('what a drag does without moving anything stays once it went beyond the middle', () => {
+test('an action without a movement takes effect if the drag goes beyond the middle', () => {
   const play = playing(kit, [
     screen(1, [1, 0, 0], { prototypeInteractions: [on('DRAG', to(2))] }),
     screen(2, [0, 0, 1]),
@@ -84,7 +84,7 @@ test('what a drag does without moving anything stays once it went beyond the mid
   expect(drag(195)).toBe('1:2')
 })
 
-test('a drag that begins while the last one still goes back begins where that one did', () => {
+test('a drag that starts while the last transition still returns starts from the original screen', () => {
   const push = { transitionType: 'PUSH_FROM_RIGHT' as const, transitionDuration: 0.2 }
   const next = (id: number) => ({ prototypeInteractions: [on('DRAG', to(id, 'NAVIGATE', push))] })
   const play = playing(kit, [

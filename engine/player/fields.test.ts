@@ -48,21 +48,21 @@ function form() {
   return { play, engine, words }
 }
 
-test('what is typed takes the place of the drawn words, as much as fits', () => {
+test('typed text replaces the placeholder, up to the maximum length', () => {
   const { play, engine, words } = form()
   expect(play.state.field).toBeNull()
   play.click(20, 20)
   expect(play.state.field).toMatchObject({ id: '1:10', text: '', box: [10, 10, 150, 20] })
   expect(words('1:10')).toBe('Your words')
   expect(engine.presentText('Ayşe 👩‍👩‍👧!', 14, 14, false)).toBe('Ayşe ')
-  // a full field refuses what is put into its middle
+  // a full field rejects text that is inserted in its middle
   expect(engine.presentText('AByşe ', 2, 2, false)).toBe('Ayşe ')
   expect(words('1:10')).toBe('Ayşe ')
   expect(engine.presentText('', 0, 0, false)).toBe('')
   expect(words('1:10')).toBe('Your words')
 })
 
-test('Tab goes on, passwords show as dots, numbers take digits, and Enter counts', () => {
+test('Tab moves to the next field, passwords show as dots, number fields accept digits only, and Enter ends typing', () => {
   const { play, engine, words } = form()
   play.click(20, 20)
   engine.presentText('Ada', 3, 3, false)
@@ -79,7 +79,7 @@ test('Tab goes on, passwords show as dots, numbers take digits, and Enter counts
   expect([words('1:10'), words('1:11')]).toEqual(['Your words', 'Your words'])
 })
 
-test('a password shows as dots and isn’t kept where it belongs to a variable', () => {
+test('a password shows as dots and isn’t saved with its variable', () => {
   const { play, engine, words } = form()
   play.player.stop()
   const run = (name: Parameters<typeof engine.runCommand>[0], args: Record<string, unknown>) =>
@@ -97,7 +97,7 @@ test('a password shows as dots and isn’t kept where it belongs to a variable',
   play.click(20, 60)
   engine.presentText('secret', 6, 6, false)
   expect([words('1:10'), words('1:11')]).toEqual(['Ada', '••••••'])
-  // conditions still see it
+  // conditions can still read the password
   expect(play.run.state.variables).toEqual({ [password!]: 'secret', [name!]: 'Ada' })
   expect(JSON.parse(engine.presentSave()!).variables).toEqual({ [name!]: 'Ada' })
   play.player.stop()

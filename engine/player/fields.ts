@@ -16,7 +16,7 @@ import type { PresentField } from './types.ts'
 
 const [TAB, ENTER, ESCAPE] = [9, 13, 27]
 const CLICK = new Set(['ON_CLICK', 'ON_DOUBLE_CLICK'] as const)
-/** Digits with a sign and a decimal mark. */
+/** Characters that a number field rejects: all but digits, signs and decimal marks. */
 const NOT_OF_NUMBERS = /[^\d.,+-]/g
 
 interface Entry {
@@ -25,14 +25,17 @@ interface Entry {
   from: number
   to: number
   composing: boolean
-  /** The variable whose value the words are; while a number is typed they aren't bound to it. */
+  /** The variable that the field's text is bound to. The binding is suspended while a number is typed. */
   variable: string | undefined
 }
 
-/** The text fields of a prototype. The page has the real field; here is what shows of it. */
+/**
+ * Text fields of a running prototype. The web page has the real input element; this class shows its text, selection and
+ * caret on the canvas.
+ */
 export class Fields {
   #entry: Entry | null = null
-  /** Never in the run's state: that is kept. */
+  /** Typed passwords by layer. They aren't part of the run's state, because that is saved. */
   readonly #passwords = new Map<string, { text: string; design: string }>()
 
   constructor(readonly run: Run) {}
@@ -50,9 +53,12 @@ export class Fields {
     return layer.get('prototypeTextInput')?.type ?? 'TEXT'
   }
 
-  // ---------------------------------------------------------------- beginning and ending
+  // ---------------------------------------------------------------- focus
 
-  /** A press on a field, or on the frame around its only one, begins to type there; any other ends that. */
+  /**
+   * Handles a click. A click on a field, or on a frame that contains just one, starts typing there. Any other click
+   * ends typing.
+   */
   press(layers: readonly Layer[], _at: Vector): boolean {
     const field = this.#fieldAt(layers)
     if (field) this.#begin(field)
@@ -95,12 +101,12 @@ export class Fields {
     this.run.changed()
   }
 
-  /** The field that was typed into went out of view. */
+  /** Ends typing if the field is no longer visible. */
   leave() {
     if (this.#entry && !this.#layer) this.end()
   }
 
-  /** True when the key was for the field alone. */
+  /** Handles a key press while typing. Returns true if the prototype must ignore the key. */
   key(code: number): boolean {
     const layer = this.#layer
     if (!layer) return false
@@ -109,7 +115,9 @@ export class Fields {
     return code !== ENTER
   }
 
-  /** To another field of the design on top. */
+  /**
+   * Moves to the next or previous field of the topmost design. Returns false if there was and is no field to type in.
+   */
   next(by: 1 | -1): boolean {
     const top = this.run.shown.at(-1)
     const fields = top ? surveyOf(top.node).fields.filter((layer) => this.isField(layer)) : []
@@ -121,9 +129,9 @@ export class Fields {
     return was || !!next
   }
 
-  // ---------------------------------------------------------------- words
+  // ---------------------------------------------------------------- text
 
-  /** What somebody typed there; the drawn words only stand for it. */
+  /** Returns the text typed into a field so far. The text in the design is only a placeholder. */
   #textOf(layer: Layer): string {
     const design = this.run.shownAround(layer)
     const kept = design && designState(this.run.state, design.id).texts[layer.id]
@@ -150,13 +158,13 @@ export class Fields {
     const letters = [...cutGraphemes(taken)].map(({ segment }) => segment)
     const over = letters.length - most
     if (!most || over <= 0) return taken
-    // what was put in last goes, not what stood behind it
+    // remove characters that were just inserted, not those after the caret
     const end = [...cutGraphemes(taken.slice(0, caret))].length
     const from = Math.max(0, end - over)
     return [...letters.slice(0, from), ...letters.slice(end)].slice(0, most).join('')
   }
 
-  /** Shows what was typed, and lets conditions see it where the words belong to a variable. */
+  /** Shows the typed text in the field and sets the variable that it is bound to, so that conditions can read it. */
   write(layer: Layer, text: string) {
     const { run } = this
     const design = run.shownAround(layer)
@@ -178,7 +186,7 @@ export class Fields {
       return
     }
     const key = `text ${layer.id}`
-    // the drawn words come back when nothing is left
+    // show the placeholder again when the field is empty
     if (!text) return run.writes.takeBackWhere((tag) => tag.key === key)
     const characters = isPassword ? dotsFor(text) : text
     run.writes.write({ what: 'text', design: design.id, key }, (write) => {
@@ -186,7 +194,7 @@ export class Fields {
     })
   }
 
-  /** Until the entry ends a number reads as it is typed: "1." is on its way to one, and so is nothing. */
+  /** Shows a number as it was typed until typing ends. The variable's value would turn "1." into "1" at once. */
   #showTyped(layer: Layer, design: string, characters: string) {
     const { run } = this
     const parameterConsumptionMap = withVariableBinding(fieldsWithBindings(layer), 'TEXT_DATA', null)
@@ -200,9 +208,9 @@ export class Fields {
     for (const [id, each] of this.#passwords) if (each.design === design) this.#passwords.delete(id)
   }
 
-  // ---------------------------------------------------------------- what shows
+  // ---------------------------------------------------------------- selection and caret
 
-  /** In the field's own space: what is selected, and the caret when nothing is. */
+  /** The selected areas, or the caret if nothing is selected, in the field's own coordinates. */
   get marks(): {
     layer: Layer
     boxes: readonly Box[]
@@ -213,7 +221,7 @@ export class Fields {
     if (!layer || !entry) return null
     const layout = textLayoutOf(layer)
     const shown = layer.get('textData')?.characters ?? ''
-    // dots have another length than what they stand for
+    // a password shows one dot per visible character, which may consist of several code units
     const place = (index: number) =>
       this.#typeOf(layer) === 'PASSWORD' ? [...cutGraphemes(entry.text.slice(0, index))].length : index
     const isEmpty = entry.text === ''

@@ -11,7 +11,7 @@ import { Stage } from './stage.ts'
 
 export const guid = (localID: number) => ({ sessionID: 1, localID })
 
-/** An interaction as documents hold it. */
+/** Creates an interaction from a trigger and its actions, as it is stored in documents. */
 export const on = (
   event: PrototypeInteraction['event'] | NonNullable<PrototypeInteraction['event']>['interactionType'],
   ...actions: PrototypeAction[]
@@ -33,7 +33,7 @@ export const to = (
   ...more,
 })
 
-/** An engine's calls, as pages make them. */
+/** Returns the engine's calls in the form in which web pages use them. */
 export const callsOn = (it: EngineInstance) =>
   Object.fromEntries(
     Object.entries(hooks.calls).map(([name, call]) => [
@@ -42,7 +42,7 @@ export const callsOn = (it: EngineInstance) =>
     ]),
   ) as unknown as EngineCalls
 
-/** A player without a canvas, with a clock that the test winds: one device pixel a CSS pixel. */
+/** Creates a player with a simulated clock that draws into memory, at one device pixel per CSS pixel. */
 export function playing(
   kit: CanvasKit,
   layers: readonly Drawn[] | EngineInstance,
@@ -56,7 +56,7 @@ export function playing(
   player.now = () => time
   const painter = new PagePainter(it)
   painter.raster = true
-  // pixels in memory, as on computers without a graphics card: frames paint only what changed
+  // draw into memory, as on computers without a graphics card, where frames repaint only changed areas
   const surfaces = new MemorySurfaces(kit, { getContext: () => null } as never, false)
   const surface = surfaces.screen(width, height)!
   let stage: Stage | null = null
@@ -110,14 +110,14 @@ export function playing(
       return used
     },
     wheel: (x: number, y: number, dy: number, dx = 0) => hooks.calls.presentWheel!(it, x, y, dx, dy, 0, 0),
-    /** Frames for so long, each of `frame` ms. */
+    /** Draws frames for `ms` milliseconds, one every `frame` milliseconds. */
     wait(ms: number, frame = 16) {
       for (const end = time + ms; time < end; ) {
         time = Math.min(end, time + frame)
         draw()
       }
     },
-    /** The colours at some places, as "#rrggbb". */
+    /** Draws a frame and returns the colours at some points, as "#rrggbb". */
     frame(...places: [x: number, y: number][]): string[] {
       const shown = pixels()
       return places.map(([x, y]) => {
@@ -126,14 +126,14 @@ export function playing(
       })
     },
     pixels,
-    /** Gives back what the drawing module holds for it. */
+    /** Releases the memory of the drawing library. */
     end() {
       player.stop()
       stage?.end()
       painter.destroy()
       surfaces.release(surface)
     },
-    /** What the canvas would show if all of it were painted now. */
+    /** Returns the canvas's pixels after a full repaint, to compare with those of the incremental one. */
     painted() {
       const whole = kit.MakeSurface(width, height)!
       new Stage(player.run!).draw({ canvas: whole.getCanvas(), surface: whole, surfaces: null, painter })

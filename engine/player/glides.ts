@@ -5,7 +5,7 @@ import type { Run } from './run.ts'
 import { clamp, coveredAbove, isFixed, reachOf } from './scrolls.ts'
 import { designState, type Pair } from './state.ts'
 
-/** A scroll on its way; `layer` is the design itself or a frame in it. */
+/** An animated scroll. `layer` is the design itself or a frame in it. */
 interface Glide {
   design: string
   layer: string
@@ -15,7 +15,7 @@ interface Glide {
   started: number | null
 }
 
-/** Scrolls that go on by themselves. */
+/** Scrolls that are animated, such as those after a flick or by an action. */
 export class Glides {
   #all: Glide[] = []
 
@@ -52,7 +52,7 @@ export class Glides {
   }
 }
 
-/** How far a layer of a design on show can be scrolled, and how far it is. */
+/** Returns how far a visible layer can be scrolled, and its current scroll position. */
 export function scrollOf(run: Run, layer: Layer): { design: string; most: Vector; at: Vector } | null {
   const shown = run.shownAround(layer)
   if (!shown) return null
@@ -79,8 +79,8 @@ export function scrollTo(run: Run, layer: Layer, to: Vector, move: Move | null) 
 }
 
 /**
- * Brings a layer to the corner of everything around it that scrolls, as far as that goes; without `extra`, below the bars
- * that stay there.
+ * Scrolls everything around a layer so that the layer is at the upper left corner, as far as possible. `extra` is an
+ * offset from there; without one, the layer stops below bars that stay at the top.
  */
 export function scrollInto(run: Run, target: Layer, extra: Vector, move: Move | null) {
   const shown = run.shownAround(target)
@@ -91,14 +91,14 @@ export function scrollInto(run: Run, target: Layer, extra: Vector, move: Move | 
   for (let up = target.parent; up; up = up.parent) {
     const isTop = up === shown.node
     const most = isTop ? shown.most : reachOf(up)
-    // what is fixed stays in view
+    // fixed layers aren't moved by scrolling
     if ((most.x > 0 || most.y > 0) && !isFixed(child)) {
       const { x, y } = boundsOf(matrix, 0, 0, width, height)
       const view = isTop ? shown.view : up.laid.size
       const covered = extra.x || extra.y ? 0 : coveredAbove(shown.node, up, view, target, { x, y })
       const to = { x: x + extra.x, y: y + extra.y - covered }
       scrollTo(run, up, to, move)
-      // further out it lies where this scroll leaves it
+      // outer frames see the layer at the position that this scroll moves it to
       const [left, top] = [clamp(to.x, most.x), clamp(to.y, most.y)]
       matrix = { ...matrix, m02: matrix.m02 - left, m12: matrix.m12 - top }
     }

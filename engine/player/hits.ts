@@ -13,13 +13,13 @@ import type { Run } from './run.ts'
 import type { Shifts } from './scrolls.ts'
 import type { Shown } from './shown.ts'
 
-/** What lies under a point of the canvas, as far as it can be reached there. */
+/** What is under a point of the canvas and can receive the pointer. */
 export interface Under {
-  /** The design that was met; null beside all of them. */
+  /** The design at the point, or null if the point is outside of all designs. */
   shown: Shown | null
-  /** From the front to the back, what lies in a layer before itself. */
+  /** The layers at the point, from front to back. Children come before their parents. */
   layers: readonly Layer[]
-  /** An overlay that the point lies beside, and that keeps what is below from it. */
+  /** An overlay that the point is outside of and that blocks the designs below it. */
   outside: Shown | null
 }
 
@@ -31,7 +31,7 @@ export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): b
   return !!stored?.length && liveInteractions(stored).some(({ event }) => types.has(triggerType(event)))
 }
 
-/** Where a point of the canvas lies in a design, which may be scrolled. */
+/** Converts a point of the canvas to a design's coordinates, including its scroll position. */
 function pointIn({ x, y, scale, outer }: Shown, at: Vector): Vector {
   return { x: (at.x - x) / scale + outer.x, y: (at.y - y) / scale + outer.y }
 }
@@ -48,7 +48,7 @@ export function under(run: Run, at: Vector): Under {
   if (!isInside) return { shown: null, layers: [], outside: null }
   for (const each of [...shown].reverse()) {
     const layers: Layer[] = []
-    // a design may have layers that stick out of it
+    // designs that don't clip can have layers beyond their edges
     if (isInView(each, at) || !clipsChildren(each.node))
       reach(each.node, pointIn(each, at), run.shiftsOf(each), layers)
     if (layers.length) return { shown: each, layers, outside: null }
@@ -57,7 +57,7 @@ export function under(run: Run, at: Vector): Under {
   return { shown: null, layers: [], outside: null }
 }
 
-/** A backdrop takes the pointer, and so does an overlay that closes when one clicks beside it. */
+/** Whether an overlay blocks clicks on designs below it: because it has a backdrop, or closes on a click outside. */
 const keepsBelow = ({ node }: Shown): boolean =>
   node.get('overlayBackgroundAppearance')?.backgroundType === 'SOLID_COLOR' || closesOutside(node)
 
@@ -65,8 +65,9 @@ export const closesOutside = (layer: Layer): boolean =>
   layer.get('overlayBackgroundInteraction') === 'CLOSE_ON_CLICK_OUTSIDE'
 
 /**
- * Adds what a point in a layer's own space meets. True once an opaque frame was met: behind that, only what it lies in
- * can still be reached. Texts, shapes and groups let a press through.
+ * Adds a layer and its descendants to `found` if they are at a point, given in the layer's own coordinates. Returns
+ * true once an opaque frame was hit: it hides everything behind it, except its own ancestors. Texts, shapes and groups
+ * don't hide what is behind them.
  */
 function reach(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolean {
   const { x: width, y: height } = layer.laid.size
@@ -89,7 +90,7 @@ function reach(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolea
   return covered || (hit && inBox && isFrame(shownKind(layer)) && layer.get('fillPaints').some(isOpaque))
 }
 
-/** Outlines take their time: most layers lie elsewhere. */
+/** Whether a point is near a layer. This quick check avoids computing the outlines of distant layers. */
 function isNear(layer: Layer, at: Vector): boolean {
   const { x, y, width, height } = drawnBounds(layer)
   return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height

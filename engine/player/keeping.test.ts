@@ -38,7 +38,7 @@ const pages = (): Drawn[] => [
   { type: 'FRAME', guid: guid(3), x: 800, w: 50, h: 50 },
 ]
 
-/** A name typed, the screen scrolled, the next one opened with its overlay. */
+/** Starts a prototype, types a name, scrolls, and opens the next screen with an overlay. */
 function used() {
   const play = playing(kit, pages())
   const engine = callsOn(play.it)
@@ -53,7 +53,7 @@ function used() {
 }
 
 describe('a run that is kept', () => {
-  test('goes on in another engine where it was', () => {
+  test('continues in another engine at the same point', () => {
     const text = used().engine.presentSave()!
     const play = playing(kit, pages())
     const engine = callsOn(play.it)
@@ -68,7 +68,7 @@ describe('a run that is kept', () => {
     expect(engine.presentSave()).toContain('Ada')
   })
 
-  test('leaves out what is gone, and a damaged text changes nothing', () => {
+  test('skips deleted layers, and ignores damaged data', () => {
     const text = used().engine.presentSave()!
     const play = playing(kit, pages())
     const engine = callsOn(play.it)
@@ -82,7 +82,7 @@ describe('a run that is kept', () => {
     expect(play.state).toMatchObject({ screen: '1:2', overlays: [] })
   })
 
-  test('is taken up again by a start that asks for it, and by no other', () => {
+  test('is continued only by a start that requests it', () => {
     const { play, engine } = used()
     engine.presentStop()
     expect(engine.readNode('1:10')!.textData!.characters).toBe('Name')

@@ -7,17 +7,14 @@ import { isValueOf, setVariable, showVariant } from './actions.ts'
 import type { Run } from './run.ts'
 import { designState, type OpenOverlay, type Pair, type RunState, type Scene } from './state.ts'
 
-/** A run as text, to go on from in another one. Passwords stay out of it. */
+/** Returns the state of a run as text, from which another run can continue. Passwords aren't included. */
 export function saved({ it, state }: Run): string {
   const { secrets } = shelfOf(it.doc)
   const variables = Object.fromEntries(Object.entries(state.variables).filter(([id]) => !secrets.has(id)))
   return JSON.stringify({ ...state, variables })
 }
 
-/**
- * Brings a run to where a kept one was. What the document no longer has is left out, one thing at a time; a text that
- * isn't one changes nothing.
- */
+/** Restores a saved state. Parts that refer to deleted layers are skipped. Invalid text changes nothing. */
 export function restore(run: Run, text: string): Status {
   const kept = parsed(text)
   if (!kept) return E_INVALID
@@ -71,7 +68,10 @@ function overlayFrom(from: unknown, lives: (id: unknown) => boolean): OpenOverla
   return [{ id, source: typeof source === 'string' ? source : null, x: x!, y: y! }]
 }
 
-/** Layers are changed where they are on show, so each design shows for a moment. */
+/**
+ * Restores variants and typed texts of a design. Only layers on show can be changed, so the design is briefly made the
+ * current screen.
+ */
 function restoreDesign(
   run: Run,
   id: string,

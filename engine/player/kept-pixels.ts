@@ -12,23 +12,23 @@ import type { Run } from './run.ts'
 import { isFixed } from './scrolls.ts'
 import { ltrb, type Shown } from './shown.ts'
 
-/** Of each frame, for what the next ones will uncover. */
+/** Milliseconds per frame for painting parts that scrolling will uncover next. */
 const AHEAD_MS = 6
-/** What is painted ahead is painted in strips, so that no frame waits for a whole tile. */
+/** Number of strips that a tile is painted in, so that no frame has to wait for a whole tile. */
 const STRIPS = 4
 const STRIP = TILE / STRIPS
 
-/** Paints a design without some layers into a room of device pixels. */
+/** Paints a design without some of its layers into an area in device pixels. */
 type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<Layer>) => void
 
-/** Pixels of long screens: a scroll copies them, and paints only what comes into view. */
+/** Cached pixels of long screens. Scrolling copies them and paints only what comes into view. */
 export class KeptPixels {
   readonly #tiles: Tiles
   #used = 0
-  /** The design that has tiles. */
+  /** The design that the cached tiles belong to. */
   #node: DocNode | null = null
   #ground = ''
-  /** What the next frames will uncover, as long as some of that isn't painted. */
+  /** Paints parts that scrolling may uncover next. Null when all are painted. */
   #ahead: (() => boolean) | null = null
 
   constructor(
@@ -39,23 +39,27 @@ export class KeptPixels {
   }
 
   /**
-   * The layers that stay while the rest scrolls, to be painted over that; null when the design has to be painted
-   * itself: it changes, it doesn't scroll, or something else in it lies elsewhere.
+   * Returns the layers that stay in place while a design scrolls. They are painted over the cached pixels. Returns null
+   * if the pixels of the design can't be cached, for example because it doesn't scroll.
    */
   fixedIn({ node, overlay, most }: Shown): readonly Layer[] | null {
     if (overlay || !(most.x > 0 || most.y > 0)) return null
     const shown = paintOrder(node, node.children).filter((child) => child.get('visible'))
     const first = shown.findIndex(isFixed)
     const fixed = first < 0 ? [] : shown.slice(first)
-    // what lies in front of a fixed layer goes over it
+    // layers in front of a fixed layer would have to be painted over it
     if (!fixed.every(isFixed) || shown.some((child) => child.get('mask'))) return null
-    // so does the design's border, and its looks as a whole count for all that is in it
+    // the design's border would also have to be painted over it, and its opacity and effects apply to all layers
+    // together
     if (fixed.length && (hasStroke(node) || node.get('opacity') < 1 || node.get('effects').length))
       return null
     return fixed
   }
 
-  /** `part`: of the canvas, where the design shows; `matrix` leads from the design there, at whole pixels. */
+  /**
+   * Draws a design from cached pixels. `part` is its visible area on the canvas, and `matrix` maps the design to the
+   * canvas at whole pixels.
+   */
   draw(
     canvas: Canvas,
     { node }: Shown,
@@ -66,7 +70,7 @@ export class KeptPixels {
     paint: Paint,
   ) {
     const { m00: scale, m02: x, m12: y } = matrix
-    // every tile has it under its layers
+    // tiles contain the background colour, so they are dropped when it changes
     if (ground.join() !== this.#ground || node !== this.#node) this.#tiles.clear()
     this.#ground = ground.join()
     this.#node = node
@@ -91,7 +95,7 @@ export class KeptPixels {
         return -1
       })
     fill(grown(box, -1e-6), Number.POSITIVE_INFINITY)
-    // a pixel that lies on the edge by a hair isn't copied
+    // shrink the area slightly, so that rounding errors don't add another row of pixels
     const inner = grown(box, -1e-5)
     this.#tiles.draw(canvas, { page: node, box: inner, scale, x, y }, ground, () => {})
     this.#used = performance.now()
@@ -101,7 +105,7 @@ export class KeptPixels {
     this.goOn()
   }
 
-  /** Paints some more of what lies around the view. */
+  /** Paints some more of the area around the view. */
   goOn() {
     if (this.#ahead?.()) this.#ahead = null
   }
@@ -110,11 +114,11 @@ export class KeptPixels {
     return this.#ahead !== null
   }
 
-  /** Layers look different in these boxes of the page; null: anywhere. */
+  /** Marks areas of the page as changed. Null marks everything. */
   harm(shown: readonly Shown[], boxes: readonly Box[] | null) {
     const node = this.#node
     if (!node) return
-    // nobody watches what changes in a design that isn't on show
+    // drop the pixels of a design that is no longer shown, because its changes aren't tracked
     if (!shown.some((one) => one.node === node)) return this.#forget()
     const inside = invert(node.doc.pageMatrix(node))
     const own = boxes?.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height))
@@ -127,7 +131,7 @@ export class KeptPixels {
     this.#tiles.clear()
   }
 
-  /** Lets go of what nobody scrolled for a while. */
+  /** Releases the pixels if they haven't been used since the given time. */
   sweep(since: number) {
     if (this.#used > since) return
     this.#forget()

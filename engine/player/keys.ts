@@ -10,23 +10,31 @@ import { surveyOf } from './survey.ts'
 const [TAB, ENTER, ESCAPE, SPACE, PAGE_UP, PAGE_DOWN, END, HOME] = [9, 13, 27, 32, 33, 34, 35, 36]
 const [LEFT, UP, RIGHT, DOWN] = [37, 38, 39, 40]
 const [N, R, Z] = [78, 82, 90]
-/** A modifier whose release nobody heard of isn't held any more. */
+/**
+ * Modifier bits and their key codes. If an event reports that a modifier isn't pressed, its key counts as released,
+ * even without a key-up event.
+ */
 const MODIFIERS: readonly [bit: number, codes: readonly number[]][] = [
   [MOD_SHIFT, [16]],
   [MOD_CTRL, [17]],
   [MOD_ALT, [18]],
   [MOD_META, [91, 92, 93, 224]],
 ]
-/** What one press of an arrow key scrolls, in CSS pixels. */
+/** CSS pixels that an arrow key scrolls. */
 const LINE = 40
 
-/** Keys: the prototype's own first, then those of the player, then what web pages do with them. */
+/**
+ * Handles key presses: first the prototype's own keys, then the player's shortcuts, then those that scroll web pages.
+ */
 export class Keys {
   readonly #held = new Set<number>()
 
   constructor(readonly run: Run) {}
 
-  /** Somebody else has the keyboard now, and hears of the releases. */
+  /**
+   * Forgets all pressed keys. Called when a text field takes the keyboard, because it also receives their key-up
+   * events.
+   */
   release() {
     this.#held.clear()
   }
@@ -34,7 +42,7 @@ export class Keys {
   event(phase: 'down' | 'up', code: number, modifiers: number): boolean {
     for (const [bit, codes] of MODIFIERS)
       if (!(modifiers & bit)) for (const each of codes) this.#held.delete(each)
-    // a system that takes a chord away tells of no release
+    // operating systems may swallow the key-up events of shortcuts, so the release of a modifier releases all keys
     if (phase === 'up') {
       if (!code || MODIFIERS.some(([, codes]) => codes.includes(code))) this.release()
       this.#held.delete(code)
@@ -51,7 +59,7 @@ export class Keys {
       if (!repeated) for (const { actions } of own.interactions) perform(run, own.layer, actions ?? [])
       return true
     }
-    // it ended an entry
+    // the key has just ended typing in a text field
     if (typing && code === ENTER) return true
     const { shortcuts, websiteBehaviours } = run.player.options
     const plain = !(modifiers & ~MOD_SHIFT)
@@ -61,7 +69,7 @@ export class Keys {
     )
   }
 
-  /** The front-most layer that waits for exactly these keys. */
+  /** Returns the topmost layer with an interaction for exactly the pressed keys. */
   #hotkey() {
     for (const { node } of [...this.run.shown].reverse())
       for (const layer of [...surveyOf(node).keyed].reverse()) {

@@ -6,7 +6,7 @@ import { linkedWords } from '../text/texts.ts'
 import type { Run } from './run.ts'
 import { designAround } from './screens.ts'
 
-/** What a click on a text's linked words does: the same as a connection that leads there. */
+/** Returns the action for a link in a text at the given point, or null if there is none. */
 export function linkAt(run: Run, layer: Layer, at: Vector): PrototypeAction | null {
   const words = layer.get('type') === 'TEXT' ? linkedWords(layer) : []
   const matrix = words.length > 0 && run.matrixOf(layer)
@@ -15,7 +15,7 @@ export function linkAt(run: Run, layer: Layer, at: Vector): PrototypeAction | nu
   const { doc } = run.it
   const { address, key, others } = doc.file
   const target = hyperlinkTarget(words.find((box) => contains(box, point))?.link, [key, address, ...others])
-  // the presentation goes on behind what opens
+  // open the link in a new tab, so that the presentation stays open
   if (target?.kind === 'url')
     return { connectionType: 'URL', connectionURL: target.url, openUrlInNewTab: true }
   const node = target && !target.fileKey ? doc.node(parseGuid(target.nodeId)) : null

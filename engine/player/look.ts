@@ -17,7 +17,10 @@ import { Still } from './stills.ts'
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
 const isOnItsWay = (layer: Layer) => layer instanceof Still || layer instanceof Blend
 
-/** Paints what lies in the room alone, and each layer where and as it is now. */
+/**
+ * Returns paint settings for a design of a running prototype. They paint each layer at its current scrolled or animated
+ * position, and skip layers outside of `room`.
+ */
 export function lookOf(
   run: Run,
   painter: PagePainter,
@@ -30,17 +33,20 @@ export function lookOf(
   const shifts = run.shiftsOf(shown)
   const away = new Set<Layer>()
   const around = new Set<Layer>()
-  // recordings of what rests have the layers that are left out here
+  // layers that are moved, animated or left out can't be painted from a recording, and neither can their ancestors
   for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown), without ?? []])
     for (const layer of moving) {
       away.add(layer)
       for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
     }
   const descent = new Descent()
-  /** From the space in which a painter works to the canvas. */
+  /** Matrix from the coordinates that are currently painted in to the canvas. */
   let space = matrix
 
-  /** In the layer's parent's space; `target`: where layout and scrolling put it. */
+  /**
+   * Paints a layer in its parent's coordinates, with the fading copies that belong to it. `target` is its position
+   * after layout and scrolling.
+   */
   const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
     for (const still of motions.ghosts(layer, 'behind')) put(into, still, still.laid.transform)
     for (const still of motions.ghosts(layer, 'under'))
@@ -64,7 +70,7 @@ export function lookOf(
     const rests = !isOnItsWay(layer) && !around.has(layer)
     if (isSeen) painter.play(into, layer, look, rests)
     if (inside.length) {
-      // what fades in here goes on being cut off, or not, as it was
+      // layers that fade out inside this one stay clipped if they were before
       if (clipsChildren(inside[0]!.parent ?? layer)) clipOutline(into, outline(layer), layer)
       const opacity = layer.get('opacity')
       if (opacity < 1) {

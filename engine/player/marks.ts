@@ -17,10 +17,13 @@ const [DARK, LIGHT]: readonly Color[] = [
   { r: 1, g: 1, b: 1, a: 0.5 },
 ]
 const BAR = 6
-/** The shortest piece that can be seen and taken. */
+/** Minimum length of a scrollbar's thumb in CSS pixels, so that it can be seen and dragged. */
 const LEAST_BAR = 24
 
-/** What a prototype shows over its designs: scrollbars, the caret of a text field, and for a moment what can be clicked. */
+/**
+ * Draws what the player shows on top of the designs: scrollbars, the caret of a text field, video controls, and briefly
+ * the clickable areas.
+ */
 export function drawMarks(canvas: Canvas, run: Run, ratio: number) {
   const { kit } = run.it
   const paint = new kit.Paint()
@@ -35,7 +38,7 @@ export function drawMarks(canvas: Canvas, run: Run, ratio: number) {
   }
 }
 
-/** Draws in a layer's own space. */
+/** Calls `draw` while the canvas uses a layer's own coordinates. */
 function inSpace(canvas: Canvas, run: Run, layer: Layer, ratio: number, draw: () => void) {
   const matrix = run.matrixOf(layer)
   if (!matrix) return
@@ -63,7 +66,7 @@ function drawEntry(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   })
 }
 
-/** Play or pause, the time line, and the sound. */
+/** Draws a video's controls: the play button, the timeline and the mute button. */
 function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   const shown = run.media.controlled
   if (!shown) return
@@ -182,7 +185,7 @@ function drawBars(
   }
 }
 
-/** Half black on light grounds, half white on dark ones. */
+/** Returns the default scrollbar colour: translucent black on light backgrounds, translucent white on dark ones. */
 function barColor(layer: Layer): Color {
   for (let up: Layer | null = layer; up; up = up.parent) {
     const color = up.get('fillPaints').findLast(isOpaque)?.color

@@ -8,7 +8,7 @@ beforeAll(async () => {
   kit = await startLookInNode()
 })
 
-test('a film opens a caption each time it comes to its moment, and leads on at its end', () => {
+test('a video opens a caption each time it reaches a set time, and goes to the next screen at its end', () => {
   const skip = { connectionType: 'UPDATE_MEDIA_RUNTIME' as const, transitionNodeID: guid(10) }
   const play = playing(kit, [
     {
@@ -62,7 +62,7 @@ test('a film opens a caption each time it comes to its moment, and leads on at i
   play.key(27)
   play.click(10, 160)
   expect(engine.presentMedia()).toMatchObject([{ seek: 0, seekSerial: 1 }])
-  // a report from before the jump says nothing
+  // reports from before a jump are ignored
   report(1.2)
   expect(play.state.overlays).toEqual([])
   report(0.1, 1)
@@ -76,7 +76,7 @@ test('a film opens a caption each time it comes to its moment, and leads on at i
   expect(engine.presentMedia()).toMatchObject([{ ended: true }])
 })
 
-test('a film that ended plays again at one click, and one that goes round meets its moments in each round', () => {
+test('a video that has ended restarts with one click, and a looping one triggers its timed actions in each round', () => {
   const film = (id: number, videoPlayback: object): Drawn => ({
     guid: guid(id),
     w: 200,
@@ -133,7 +133,7 @@ test('a film that ended plays again at one click, and one that goes round meets 
   })
 })
 
-test('a new run plays a film from its start, and jumps go on being counted', () => {
+test('a new run plays a video from its start, and continues to count jumps', () => {
   const skip = { connectionType: 'UPDATE_MEDIA_RUNTIME' as const, mediaAction: 'SKIP_TO' as const }
   const film: Drawn = {
     guid: guid(10),

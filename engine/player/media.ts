@@ -9,25 +9,28 @@ import { designState, type MediaState } from './state.ts'
 import { mediaPaint, surveyOf } from './survey.ts'
 import type { MediaReport, PresentMedia } from './types.ts'
 
-/** What the page has told of a video, and what it was asked for. */
+/** The playback state of a video as last reported by the web page, with a pending jump. */
 interface Live {
   duration: number
   ended: boolean
-  /** Seconds to jump to, until a report has this serial. */
+  /** Time in seconds to jump to. Null once the page has reported the jump as done. */
   seek: number | null
-  /** Null before the first report of a stretch that is played without a jump. */
+  /** The last reported time. Null until the first report after a start or a jump. */
   last: number | null
 }
 
-/** CSS pixels of the bar with a video's controls. */
+/** Height of a video's control bar in CSS pixels. */
 export const CONTROLS = 32
 
 const BEFORE_START = -1
 
-/** The videos and animated pictures of the designs on show. The page plays them; here is who should. */
+/**
+ * The videos and animated images of a running prototype. The web page plays them; this class decides which, and from
+ * where.
+ */
 export class Media {
   readonly #live = new Map<string, Live>()
-  /** The time line of a video hangs on the pointer. */
+  /** The video whose timeline is being dragged. */
   #scrubbed: string | null = null
 
   constructor(readonly run: Run) {}
@@ -35,13 +38,16 @@ export class Media {
   get #layers(): { layer: Layer; design: string }[] {
     const { shown, passage } = this.run
     const leaving = passage.transition?.leaving
-    // an overlay on its way out plays on
+    // an overlay that is closing keeps playing until it is gone
     return [...shown, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
       surveyOf(node).media.map((layer) => ({ layer, design: id })),
     )
   }
 
-  /** Layers that show other pictures than those equal to them. */
+  /**
+   * Returns the layers with videos or animated images. Even if two are equal in the document, they can show different
+   * frames.
+   */
   moving({ node }: Shown): Iterable<Layer> {
     return surveyOf(node).media
   }
@@ -54,7 +60,7 @@ export class Media {
       if (!hash) return []
       const { playing, muted } = this.#stateOf(layer, design)
       const { seek, ended } = this.#liveOf(layer)
-      // a trimmed one starts over by a jump to its beginning
+      // browsers can only loop a whole video; a trimmed one is restarted by a jump to its beginning
       const loop = gif || (!!playbackOf(layer).mediaLoop && !isTrimmed(layer))
       return [
         { id: layer.id, hash, gif, playing, loop, muted, seek, seekSerial: this.#jumpsOf(layer), ended },
@@ -70,7 +76,7 @@ export class Media {
     const isVideo = mediaPaint(layer)?.type === 'VIDEO'
     const state = { time: startOf(layer), playing: !isVideo || autoplay, muted }
     media[layer.id] = state
-    // one that an earlier run has played is somewhere in its middle
+    // a video that was played in an earlier run isn't at its beginning
     if (state.time || this.run.player.jumps.has(layer.id)) this.#seek(layer, state.time)
     else this.run.player.jumps.set(layer.id, 0)
     return state
@@ -86,7 +92,7 @@ export class Media {
     return this.run.player.jumps.get(id) ?? 0
   }
 
-  /** Videos of a kept run go on where they were. */
+  /** Continues the videos of a restored run where they were. */
   resume() {
     for (const { layer, design } of this.#layers) {
       const { time } = this.#stateOf(layer, design)
@@ -112,7 +118,7 @@ export class Media {
     live.last = null
   }
 
-  // ---------------------------------------------------------------- what the prototype asks for
+  // ---------------------------------------------------------------- actions of the prototype
 
   act(layer: Layer, { mediaAction = 'PLAY', mediaSkipByAmount = 0, mediaSkipToTime = 0 }: PrototypeAction) {
     const found = this.#layers.find((each) => each.layer.id === layer.id)
@@ -141,7 +147,7 @@ export class Media {
     }
   }
 
-  /** One that ran to its end stands still, and goes on after a jump back. */
+  /** Whether a video is playing. One that has reached its end isn't, until it jumps back. */
   #isPlaying(layer: Layer, { playing }: MediaState): boolean {
     return playing && !this.#liveOf(layer).ended
   }
@@ -157,16 +163,16 @@ export class Media {
     state.time = this.#liveOf(layer).seek ?? to
   }
 
-  // ---------------------------------------------------------------- what the page reports
+  // ---------------------------------------------------------------- reports of the web page
 
-  /** False when no such layer plays anything. */
+  /** Handles the page's report on a video. Returns false if the layer isn't shown or has no video. */
   report(id: string, report: MediaReport): boolean {
     const found = this.#layers.find(({ layer }) => layer.id === id)
     if (!found) return false
     const { layer, design } = found
     const live = this.#liveOf(layer)
     live.duration = report.duration
-    // it hasn't jumped yet
+    // the report is from before the last jump
     if (report.seekSerial < this.#jumpsOf(layer)) return true
     live.seek = null
     const state = this.#stateOf(layer, design)
@@ -178,7 +184,7 @@ export class Media {
     const end = endOf(layer)
     const isOver = report.ended || (end > 0 && time >= end)
     if (state.playing) {
-      // the browser began a film anew that plays on and on; clocks step back a little too
+      // a looping video has restarted; smaller steps back are inaccuracies of the browser's clock
       const isNewRound = from !== null && !!playbackOf(layer).mediaLoop && from - time > live.duration / 2
       if (isNewRound) this.#hit(layer, from, live.duration)
       this.#hit(layer, isNewRound ? BEFORE_START : from, time)
@@ -188,7 +194,10 @@ export class Media {
     return true
   }
 
-  /** From one report to the next; a time of 0 is hit each time it starts there. */
+  /**
+   * Performs the interactions set for a time between two reports. Those set for time 0 run whenever the video starts
+   * there.
+   */
   #hit(layer: Layer, from: number | null, to: number) {
     for (const { event, actions } of interactionsOf(layer, 'ON_MEDIA_HIT')) {
       const at = event?.mediaHitTime ?? 0
@@ -199,14 +208,14 @@ export class Media {
   #end(layer: Layer, state: MediaState) {
     if (playbackOf(layer).mediaLoop) return this.#jump(layer, state, startOf(layer))
     this.#liveOf(layer).ended = true
-    // at the end of its part the video itself would go on
+    // a trimmed video would continue after the end of its part
     if (isTrimmed(layer)) state.playing = false
     for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END')) perform(this.run, layer, actions ?? [])
   }
 
   // ---------------------------------------------------------------- controls
 
-  /** The video whose controls show: the pointer is over it. */
+  /** The video whose controls are visible, because the pointer is over it or drags its timeline. */
   get controlled(): { layer: Layer; state: MediaState; playing: boolean; duration: number } | null {
     const over = this.run.pointer.over
     for (const { layer, design } of this.#layers) {
@@ -222,7 +231,9 @@ export class Media {
     return this.#scrubbed !== null
   }
 
-  /** A press on the controls; false leaves it to the prototype. */
+  /**
+   * Handles a press on the video controls. Returns false if the press is elsewhere, so that the prototype handles it.
+   */
   press(at: Vector): boolean {
     const shown = this.controlled
     if (!shown) return false

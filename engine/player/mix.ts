@@ -5,7 +5,10 @@ import { type Color, type Effect, OUTLINE_LENGTHS, type Paint } from '../../src/
 import type { NodeChange, Vector } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 
-/** Values between two pictures of a layer: places and sizes may pass their end, colours never do. */
+/**
+ * Computes values between two states of an animated layer. Positions and sizes may overshoot the final value, colours
+ * don't.
+ */
 
 const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
 
@@ -27,7 +30,7 @@ export interface Box {
   size: Vector
 }
 
-/** Turned by the shorter way, about the middle of the box. */
+/** Returns the transform between two boxes. It rotates by the smaller angle, around the middle of the box. */
 export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
   const [a, b] = [from.transform, to.transform]
   const size = betweenSizes(from.size, to.size, at)
@@ -51,18 +54,18 @@ export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
   return { ...turned, m02: middle.x - own.x, m12: middle.y - own.y }
 }
 
-/** A matrix as a turn of a scaled and slanted box. */
+/** Splits a matrix into a rotation, a scale and a skew. */
 function partsOf({ m00, m01, m10, m11 }: Matrix) {
   const turn = Math.atan2(m10, m00)
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   return { turn, x: Math.hypot(m00, m10), skew: m01 * cos + m11 * sin, y: m11 * cos - m01 * sin }
 }
 
-// ---------------------------------------------------------------- looks
+// ---------------------------------------------------------------- appearance
 
 const NUMBERS = [...OUTLINE_LENGTHS, 'cornerSmoothing', 'starInnerScale'] as const
 const MIXED = new Set<string>([...NUMBERS, 'opacity', 'fillPaints', 'strokePaints', 'effects', 'arcData'])
-/** What else makes a picture: two layers that differ in one of these fade into each other. */
+/** Fields without values in between. If two states differ in one of them, they fade into each other. */
 const SHOWN = [
   'textData',
   'fontName',
@@ -82,7 +85,7 @@ const SHOWN = [
 
 type Fields = Readonly<Partial<NodeChange>>
 
-/** Whether two looks of one layer differ in anything that people see; boxes left out. */
+/** Whether two states of a layer look different, apart from position and size. */
 export function differ(a: Fields, b: Fields): boolean {
   if (a === b) return false
   for (const field of MIXED) if (!alike(a, b, field)) return true
@@ -94,14 +97,14 @@ const alike = (a: Fields, b: Fields, field: string) => {
   return x === y || sameValue(x, y)
 }
 
-/** Whether there is nothing between the two, so that one has to fade into the other. */
+/** Whether two states can't be converted into each other step by step, so that one has to fade into the other. */
 export const fade = (a: Fields, b: Fields): boolean =>
   SHOWN.some((field) => !alike(a, b, field)) ||
   !paintsMix(a.fillPaints, b.fillPaints) ||
   !paintsMix(a.strokePaints, b.strokePaints)
 
 function paintsMix(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean {
-  // a stroke or a fill may come and go
+  // a solid fill or stroke may appear or disappear gradually
   if (!a.length || !b.length) return [...a, ...b].every(({ type = 'SOLID' }) => type === 'SOLID')
   return (
     a.length === b.length &&
@@ -114,7 +117,10 @@ function paintsMix(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean 
   )
 }
 
-/** `isAlone`: no layers lie in it, which would throw shadows too. */
+/**
+ * Returns the appearance between two states. `isAlone` says that the layer has no children, whose shadows would
+ * otherwise have to be considered.
+ */
 export function betweenLooks(from: Fields, to: Fields, at: number, isAlone: boolean): Partial<NodeChange> {
   const look: Record<string, unknown> = { ...to }
   for (const field of NUMBERS) {
@@ -138,7 +144,7 @@ export function betweenLooks(from: Fields, to: Fields, at: number, isAlone: bool
   return look as Partial<NodeChange>
 }
 
-/** The old paints and the new ones have one kind each, or fade as a whole. */
+/** Returns the paints between two lists. Lists that don't match in number and type aren't mixed. */
 function betweenPaints(from: readonly Paint[] = [], to: readonly Paint[] = [], at: number): readonly Paint[] {
   if (from === to) return to
   const fading = (paints: readonly Paint[], share: number) =>
@@ -177,13 +183,19 @@ function betweenMatrices(a: Matrix, b: Matrix, at: number): Matrix {
 
 const EFFECT_NUMBERS = ['radius', 'spread', 'startRadius', 'density', 'opacity', 'refractionRadius'] as const
 
-/** A fill on its way throws a whole shadow, however faint it is: towards a look that is empty the shadow itself has to fade. */
+/**
+ * Makes the shadows transparent if the layer itself is invisible. Even a faint fill casts a full shadow, so the shadow
+ * has to fade as well.
+ */
 function thrownBy({ effects, fillPaints = [], strokePaints = [], textData, vectorData }: Fields) {
   if (!effects || textData || vectorData || [...fillPaints, ...strokePaints].some(isShown)) return effects
   return effects.map((effect) => (effect.color ? { ...effect, color: { ...effect.color, a: 0 } } : effect))
 }
 
-/** Item by item; one that is missing on a side has no size and no colour there. */
+/**
+ * Mixes effects of the same type in pairs. An effect that is missing in one of the lists appears or disappears
+ * gradually.
+ */
 function betweenEffects(
   from: readonly Effect[] = [],
   to: readonly Effect[] = [],

@@ -14,18 +14,21 @@ import type { Run } from './run.ts'
 import { backdropOf, type Shown } from './shown.ts'
 import { fieldsOf, pairs, type Still, stillOf } from './stills.ts'
 
-/** Stands for a layer that is on its way from one look to another. */
+/** Stands in for a layer while it is animated from one appearance to another. */
 export class Blend implements Layer {
   readonly holder = null
   rev = 0
   laid: Laid
   whole: Readonly<Partial<NodeChange>>
-  /** Where what lies in it takes a shadow over from its fill, or gives it away, both throw it on the way. */
+  /**
+   * Whether the shadow is cast by everything that the layer shows, instead of by its outline. Used while an animation
+   * switches between the two, so that the shadow doesn't jump.
+   */
   castsPicture = false
 
   constructor(
     readonly real: Layer,
-    /** Null: it comes from nowhere and appears. */
+    /** The layer's state before the animation. Null if the layer is new and fades in. */
     readonly from: Still | null,
     readonly fades: boolean,
   ) {
@@ -52,7 +55,7 @@ export class Blend implements Layer {
     return (this.whole[field as keyof NodeChange] ?? absentIn(this, field)) as Fields[K]
   }
 
-  /** `target`: where layout and scrolling put it. */
+  /** Sets the state at the progress `at`. `target` is the layer's final position after layout and scrolling. */
   set(at: number, target: Laid) {
     const { from, real } = this
     const fields = fieldsOf(real)
@@ -69,7 +72,7 @@ export class Blend implements Layer {
     this.whole = betweenLooks(from.fields, fields, at, !real.children.length)
     if (this.fades)
       this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
-    // letters keep their lines: they are scaled
+    // scale texts instead of resizing them, so that their lines don't break differently
     const scales = isText(real.node.type) && target.size.x > 0 && target.size.y > 0
     const letters = scales ? letterScale(from, real, at) : 1
     this.laid = scales
@@ -81,7 +84,7 @@ export class Blend implements Layer {
   }
 }
 
-/** Of the letters' new size. */
+/** Returns the text's current scale, relative to its final font size. */
 function letterScale(from: Still, to: Layer, at: number): number {
   const [old, next] = [from.get('fontSize'), to.get('fontSize')]
   return old === next || !next ? 1 : (old + (next - old) * at) / next
@@ -89,64 +92,70 @@ function letterScale(from: Still, to: Layer, at: number): number {
 
 interface Motion {
   readonly blend: Blend
-  /** How far the blend was set to show it. */
+  /** The progress that the blend was last set to. */
   at?: number
   readonly move: Move
   started: number | null
 }
 
-/** What shows between the old and the new look of one or more designs. */
+/** The designs that were visible before a change, with copies of their layers as they looked. */
 export interface Seen {
   readonly stills: ReadonlyMap<string, Still>
   readonly shown: readonly Shown[]
 }
 
 /**
- * Where something that is gone fades: in front of the layer that lay under it, else behind the one that lay over it, else
- * in what it lay in, or under the layer that takes its place.
+ * Where a removed layer fades out: `over` a remaining layer that was below it, else `behind` one that was above it,
+ * else `inside` its parent, or `under` the layer that replaces it.
  */
 type Haunt = 'over' | 'behind' | 'inside' | 'under'
 
 interface Ghost {
   readonly still: Still
   readonly where: Haunt
-  /** What comes hides it: it needn't fade, or one would see through both for a moment. */
+  /**
+   * Whether the new layer covers the old one completely. The old one then doesn't fade, because two translucent layers
+   * would let the background through.
+   */
   readonly covered: boolean
   readonly move: Move
   started: number | null
 }
 
-/** How far a design is from its place, in CSS pixels, and how many times as large as it will be. */
+/** The distance of a moving design from its final position, in CSS pixels, and its size relative to the final one. */
 export interface Lag extends Vector {
   scale: number
 }
 
-/** Layers that both the last screen and this one have, and that move on their own. */
+/** Layers that exist on both screens of a transition and move independently of the screens. */
 export interface Apart {
   readonly layers: ReadonlySet<Layer>
-  /** What lay over each in the last screen. */
+  /** For each of these layers, the layers that were above it on the old screen. */
   readonly over: ReadonlyMap<Layer, readonly Still[]>
   readonly last: Shown
 }
 
 interface Arrival {
   from: Lag
-  /** What was there in its place. */
+  /** The design that was there before. */
   old: Shown | null
   move: Move
   started: number | null
 }
 
-/** Layers on their way: each from what was seen of it to where the document has it now. Nothing is laid out for that. */
+/**
+ * Animates layers from their last visible state to their current one in the document. Only painting changes; nothing is
+ * laid out again.
+ */
 export class Motions {
   readonly #motions = new Map<Layer, Motion>()
   readonly #ghosts = new Map<Layer, Ghost[]>()
-  /** Designs that are gone; `above`: what lay over them and is still there. */
+  /** Closed overlays that fade out. `above` is the id of the remaining overlay that was in front. */
   #leaving: { shown: Shown; above: string | undefined; ghost: Ghost }[] = []
-  /** Designs that come from elsewhere, or bring a backdrop. */
+  /** Designs that move to their position, or whose backdrop fades in. */
   readonly #arrivals = new Map<DocNode, Arrival>()
   held: number | null = null
-  /** How the last scene came, where its layers move on their own. */
+  /** The transition that animates the layers of the last scene change one by one. */
   scene: Move | null = null
 
   constructor(readonly run: Run) {}
@@ -165,7 +174,7 @@ export class Motions {
     return false
   }
 
-  /** A layer, or what it lies in, is on its way. */
+  /** Whether a layer or one of its ancestors is animated. */
   moves(layer: Layer): boolean {
     for (let up: Layer | null = layer; up; up = up.parent) if (this.#motions.has(up)) return true
     return false
@@ -177,7 +186,7 @@ export class Motions {
     return { stills: new Map(stills), shown }
   }
 
-  /** What is seen of a layer while it is on its way. */
+  /** Returns a layer's current appearance and position while it is animated, else null. */
   seen(layer: Layer, target: Laid): { fields: Readonly<Partial<NodeChange>>; laid: Laid } | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
@@ -191,7 +200,7 @@ export class Motions {
     const left = new Map(before.map((shown) => [shown.id, shown]))
     const now = run.shown
     const olds = new Map<Shown, Shown>()
-    // the same design first, then the screen for the screen and an overlay for an overlay
+    // match designs by id first, then the old screen with the new one and an old overlay with a new one
     for (const shown of now) {
       const same = left.get(shown.id)
       if (same && left.delete(shown.id)) olds.set(shown, same)
@@ -244,7 +253,7 @@ export class Motions {
       const fades = isJoinedAnew || fade(old.fields, fields)
       if (fades || !same(old.laid) || differ(old.fields, fields)) {
         this.#motions.set(layer, { blend: new Blend(layer, old, fades), move, started: null })
-        // joined shapes are drawn from those in them
+        // the result of a boolean operation is computed from its children, so keep them in the fading copy
         if (fades) this.#haunt(layer, isJoinedAnew ? old : old.alone, 'under', move)
       } else this.#motions.delete(layer)
     }
@@ -268,7 +277,10 @@ export class Motions {
     }
   }
 
-  /** Layers of the screen that the last one had too move on their own; answers what is left of that one. */
+  /**
+   * Starts animating layers that exist on both the old and the new screen. Returns the rest of the old screen, to be
+   * moved as one image.
+   */
   part({ stills, shown: before }: Seen, move: Move): (OldScreen & { apart: Apart }) | null {
     this.run.renew()
     const [now, old] = [this.run.shown[0], before[0]]
@@ -282,7 +294,7 @@ export class Motions {
     const matched = new Map([...found].map(([layer, still]) => [still, layer]))
     const over = new Map<Layer, Still[]>()
     let below: Layer | null = null
-    // a mask and what it cuts stay together, and what the new screen comes over stays below that
+    // keep the old screen in one piece if it has masks, or if the new screen moves over it
     const stays = !goesOut(move.type) || still.children.some((child) => child.get('mask'))
     const parts = stays ? [] : paintOrder(still, still.children)
     for (const child of parts) {
@@ -294,7 +306,7 @@ export class Motions {
     return { shown: old, still, without, apart: { layers: new Set(found.keys()), over, last: old } }
   }
 
-  /** One look of a layer gives way to another as a whole. */
+  /** Fades a layer from its old appearance to the new one. */
   dissolve(old: Still, layer: Layer, move: Move) {
     this.#motions.set(layer, { blend: new Blend(layer, null, true), move, started: null })
     this.#haunt(layer, old, 'under', move)
@@ -303,7 +315,7 @@ export class Motions {
 
   #haunt(place: Layer, still: Still, where: Haunt, move: Move) {
     const ghosts = this.#ghosts.get(place) ?? []
-    // letters, lines and round shapes leave open what is under them
+    // texts, lines and round shapes don't cover the layer below completely
     const covered =
       where === 'under' &&
       FILLS_BOX.test(place.get('type')) &&
@@ -320,10 +332,10 @@ export class Motions {
     return move.ease(progress)
   }
 
-  /** What is there is there. */
+  /** Removes animations that have ended. */
   tick(time: number) {
     if (this.held !== null || !this.busy) return
-    // the last picture is that of the document
+    // request another frame, so that the last one shows the document without animation
     this.run.it.redraw()
     const isDone = ({ move, started }: { move: Move; started: number | null }) =>
       started !== null && time - started >= move.ms
@@ -337,7 +349,7 @@ export class Motions {
     this.#leaving = this.#leaving.filter(({ ghost }) => !isDone(ghost))
   }
 
-  /** A frame was drawn: their time begins now. */
+  /** Starts the time of new animations once their first frame has been drawn. */
   drawn(time: number) {
     const all = [...this.#ghosts.values()].flat()
     for (const each of [
@@ -357,33 +369,33 @@ export class Motions {
     this.#leaving = []
   }
 
-  /** Whole designs come, go or shift. */
+  /** Whether whole designs appear, disappear or move. */
   get changesDesigns(): boolean {
     return this.#leaving.length + this.#arrivals.size > 0
   }
 
-  /** Layers that are on their way themselves. */
+  /** Returns the layers that are animated themselves. */
   blending(): Iterable<Layer> {
     return this.#motions.keys()
   }
 
-  /** Layers that look or lie other than the document says. */
+  /** Yields all layers that currently look different from the document, or have others fading next to them. */
   *moving(): Generator<Layer> {
     yield* this.#motions.keys()
     yield* this.#ghosts.keys()
   }
 
-  /** What to paint for a layer, in the place that it has now. */
+  /** Returns the animated state of a layer to be painted instead of it, or null if it isn't animated. */
   standIn(layer: Layer, target: Laid): Blend | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
     const at = this.#at(motion)
-    // several ask for it in each frame
+    // several painters request this in each frame, so compute it only once
     if (motion.at !== at) motion.blend.set((motion.at = at), target)
     return motion.blend
   }
 
-  /** What fades at a layer. */
+  /** Returns the removed layers that fade out next to a layer. */
   ghosts(layer: Layer, where: Haunt): readonly Still[] {
     const ghosts = this.#ghosts.get(layer)
     if (!ghosts) return NONE
@@ -395,7 +407,10 @@ export class Motions {
     return ghost.still
   }
 
-  /** Designs that fade under the one with the id `above`, or over all. */
+  /**
+   * Returns the closed overlays that fade out below the overlay with the id `above`, or in front of everything if none
+   * is given.
+   */
   leaving(above?: string): { shown: Shown; still: Still; share: number }[] {
     const isHere = (id: string) => this.run.shown.some((shown) => shown.id === id)
     return this.#leaving
@@ -403,7 +418,7 @@ export class Motions {
       .map(({ shown, ghost }) => ({ shown, still: this.#faded(ghost), share: 1 - this.#at(ghost) }))
   }
 
-  /** How far a design is there, and what it takes the place of. */
+  /** Returns the progress of a design that is appearing, and the design that it replaces. */
   arrivalOf(node: DocNode): { at: number; old: Shown | null } | null {
     const arrival = this.#arrivals.get(node)
     return arrival ? { at: this.#at(arrival), old: arrival.old } : null
@@ -419,7 +434,7 @@ export class Motions {
   }
 }
 
-/** Whether the same shapes lie at the same places in both. */
+/** Whether two layers have the same children at the same positions. */
 function holdsAlike(old: Still, layer: Layer): boolean {
   const fresh = layer.children.filter((child) => child.get('visible'))
   return (
@@ -461,11 +476,14 @@ const ghostOf = (still: Still, where: Haunt, move: Move): Ghost => ({
   started: null,
 })
 
-/** An old look of a layer over the box that it has by now. Words keep the shape of their letters, however long others are. */
+/**
+ * Returns the transform that fits a layer's old state into its current box. Texts aren't stretched, even if the new
+ * text is longer.
+ */
 export function stretched(still: Still, stand: Blend | null, target: Laid): Matrix {
   const to = stand?.laid ?? target
   if (isText(still.node.type)) {
-    // the box is that of the new letters, scaled to the size that both have at the moment
+    // the box belongs to the new text; scale the old text to the same font size
     const scale = stand?.from ? stand.real.get('fontSize') / still.get('fontSize') : 1
     return scale === 1 || !Number.isFinite(scale)
       ? to.transform

@@ -8,19 +8,19 @@ import type { Layer, Vector } from '../layer.ts'
 import type { Apart } from './motions.ts'
 import type { Shown } from './shown.ts'
 
-/** How one picture gives way to another. */
+/** The type, duration and easing of a transition. */
 export interface Move {
   type: TransitionType
   ms: number
-  /** Layers that both pictures have leave them, and move on their own. */
+  /** Whether layers that exist on both screens move on their own instead of with their screen. */
   matches?: boolean
-  /** Passes 1 on the way with some easings. */
+  /** Converts elapsed time to progress, both from 0 to 1. Some easings exceed 1 on the way. */
   ease(progress: number): number
 }
 
 const DEFAULT_SECONDS = 0.3
 
-/** The movement of an action; null when it is instant. */
+/** Returns the transition of an action, or null if it is instant. */
 export function moveOf(action: PrototypeAction, source: Layer): Move | null {
   const { transitionType: type = 'INSTANT_TRANSITION', transitionDuration, transitionDurationVar } = action
   if (type === 'INSTANT_TRANSITION') return null
@@ -37,34 +37,34 @@ export function moveOf(action: PrototypeAction, source: Layer): Move | null {
   }
 }
 
-/** What a time that a variable gives is worth; null where it gives none. */
+/** Returns a duration in seconds that is given by a variable, or null if there is no valid one. */
 export function secondsOf(data: VariableData | undefined, source: Layer): number | null {
   const value = data && evaluate(data, valuesAt(source))
   if (typeof value !== 'number' || !(value >= 0)) return null
   return data!.resolvedDataType === 'TIMING' ? value / 1000 : value
 }
 
-/** A change of scene on its way. */
+/** A running change of screen or overlays. */
 export interface Transition {
   readonly move: Move
-  /** It takes back what another one brought, by the same picture from its end to its beginning. */
+  /** Whether the transition reverts an earlier one, by playing it backwards. */
   readonly back: boolean
-  /** The whole scene changes, and this is the old one; null: only overlays come or go. */
+  /** An image of the old scene if the whole scene changes. Null if only overlays open or close. */
   readonly old: Picture | null
   readonly coming: string | null
-  /** An overlay that goes, where it was. */
+  /** The overlay that is closing, at its old position. */
   readonly leaving: Shown | null
-  /** The id of the one that lay over it. */
+  /** The id of the overlay that was in front of the closing one. */
   readonly above?: string
-  /** Layers that are in neither picture, since they move in front of both. */
+  /** Layers that move on their own in front of both screens, and are therefore in neither image. */
   readonly apart?: Apart
-  /** Null until its first frame has been drawn. */
+  /** Time of the first drawn frame, or null before that. */
   started: number | null
-  /** A hand moves it. */
+  /** The progress from 0 to 1 while a drag controls the transition. */
   held?: number
 }
 
-/** Pixels of the area, kept by whoever draws. */
+/** An image of the prototype's area. Only the code that draws can read its pixels. */
 export interface Picture {
   release(): void
 }
@@ -74,13 +74,13 @@ export function progressOf({ move, started, held }: Transition, time: number): n
   return started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms)
 }
 
-// ---------------------------------------------------------------- where the two pictures are
+// ---------------------------------------------------------------- positions during a transition
 
 export interface Placing extends Vector {
   opacity: number
 }
 export interface Placed {
-  /** x and y count in extents of the area. */
+  /** Position and opacity of the new screen. `x` and `y` are multiples of the area's width and height. */
   fresh: Placing
   old: Placing
   oldInFront: boolean
@@ -90,7 +90,7 @@ const SIDES = { LEFT: [-1, 0], RIGHT: [1, 0], TOP: [0, -1], BOTTOM: [0, 1] } as 
 export const sideOf = (type: TransitionType): readonly [number, number] =>
   SIDES[type.slice(type.lastIndexOf('_') + 1) as 'LEFT'] ?? [0, 0]
 
-/** The picture behind goes so much of the way. */
+/** Share of the distance that the screen behind moves in a "slide" transition. */
 const BEHIND = 0.3
 
 export function placedAt(type: TransitionType, at: number): Placed {
@@ -105,13 +105,13 @@ export function placedAt(type: TransitionType, at: number): Placed {
   return { fresh: put(0, Math.min(1, Math.max(0, at))), old: put(0), oldInFront: false }
 }
 
-/** Whether what was there moves out of sight, or else has to be covered. */
+/** Whether the transition moves the old screen out of view. If not, the new one has to cover it. */
 export function goesOut(type: TransitionType): boolean {
   const { x, y } = placedAt(type, 1).old
   return Math.abs(x) + Math.abs(y) >= 1
 }
 
-/** An overlay that closes goes on the way on which such ones come. */
+/** Returns the position of a closing overlay. It leaves in the transition's direction. */
 export function leavingAt(type: TransitionType, at: number): Placing {
   if (type.includes('_OUT_')) return placedAt(type, at).old
   const [x, y] = sideOf(type)

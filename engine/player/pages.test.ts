@@ -11,7 +11,7 @@ beforeAll(async () => {
   kit = await startLookInNode()
 })
 
-/** A page of instances whose components lie on another one. */
+/** Creates a page with instances whose components are on another page. */
 function library() {
   const editor = engineOf(kit, [])
   const engine = callsOn(editor)

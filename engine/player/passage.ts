@@ -4,33 +4,39 @@ import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
 import type { Still } from './stills.ts'
 
-/** A screen as it was, without some of its layers. */
+/** An old screen without the layers that move on their own. */
 export interface OldScreen {
   shown: Shown
   still: Still
   without: ReadonlySet<Layer>
 }
 
-/** What a hand let go of goes all the way in this time. */
+/** Milliseconds that a released transition takes for the whole distance. */
 const SETTLE_MS = 300
 
-/** The way from one scene to the next, while it is under way: by its pictures, or by layers that move on their own. */
+/**
+ * The transition between two scenes of a prototype: whole screens that move as images, or layers that are animated one
+ * by one.
+ */
 export class Passage {
   transition: Transition | null = null
-  /** The last picture, or what is given in its place, from whoever draws; absent without a canvas. */
+  /**
+   * Creates an image of the current scene, or of the given old screen. Set by the code that draws; null without a
+   * canvas.
+   */
   picture: ((of?: OldScreen) => Picture | null) | null = null
 
-  /** Ends at once what a hand let go of and is still on its way. */
+  /** Ends a transition at once that a drag has released but that hasn't finished yet. */
   #letGo: (() => void) | null = null
 
   constructor(readonly run: Run) {}
 
-  /** Something is on its way, and wants one frame after another. */
+  /** Whether anything is animated, so that frames have to follow each other. */
   get isMoving(): boolean {
     return this.transition !== null || this.run.motions.busy
   }
 
-  /** Another screen, or an overlay, isn't there yet. */
+  /** Whether the change to another screen or overlay is still in progress. */
   get changesScene(): boolean {
     return this.transition !== null || this.run.motions.changesScene
   }
@@ -40,12 +46,12 @@ export class Passage {
     this.run.it.redraw()
   }
 
-  /** Whatever a hand let go of is where it goes: before anything else begins. */
+  /** Ends a released transition at once. Called before anything else starts. */
   settle() {
     this.#letGo?.()
   }
 
-  /** The pictures are there. Layers that move by themselves go on. */
+  /** Ends the transition between whole screens. Layers that are animated on their own continue. */
   finish() {
     this.settle()
     const { transition } = this
@@ -61,16 +67,16 @@ export class Passage {
     if (transition && transition.held === undefined && progressOf(transition, time) >= 1) this.finish()
   }
 
-  /** A frame with all that it takes was drawn: its time begins now. */
+  /** Starts the time of new transitions, after their first frame has been drawn. */
   drawn() {
     const { clock, player, motions } = this.run
-    // what its first picture took isn't missing from the way
+    // the time that the first frame took isn't skipped in the animation
     const time = clock.at(player.now())
     if (this.transition) this.transition.started ??= time
     motions.drawn(time)
   }
 
-  // ---------------------------------------------------------------- in somebody's hand
+  // ---------------------------------------------------------------- transitions controlled by a drag
 
   get held(): number {
     return this.transition?.held ?? this.run.motions.held ?? 0
@@ -83,7 +89,7 @@ export class Passage {
     it.redraw()
   }
 
-  /** It goes to one of its ends by itself. */
+  /** Continues a released transition to its start or end, then calls `done`. */
   letGo(to: 0 | 1, done: () => void) {
     const { transition, held: from, run } = this
     const { clock, motions } = run

@@ -12,7 +12,7 @@ import { clamp } from './scrolls.ts'
 import { Stage } from './stage.ts'
 import type { MediaReport, PresentOptions, Scale } from './types.ts'
 
-/** `scale` and `baseScroll` are null until somebody chooses them. */
+/** The player's settings. `scale` and `baseScroll` are null until they are set. */
 export type Options = Omit<PresentOptions, 'scale' | 'baseScroll'> & {
   scale: Scale | null
   baseScroll: [x: number, y: number] | null
@@ -33,19 +33,22 @@ const DEFAULTS: Options = {
   around: [0, 0, 0, 0],
 }
 
-/** What plays an engine's prototypes. Options outlive the runs. */
+/** Plays the prototypes of one engine. Its options stay the same from one run to the next. */
 export class Player implements PlayerView {
   readonly options: Options = { ...DEFAULTS }
   run: Run | null = null
-  /** The last run that was stopped: whoever takes this engine over may go on with it. */
+  /** The state of the last stopped run, so that a new run can continue it. */
   #kept: { page: string; start: string; screen: string; text: string } | null = null
   #viewer: EngineInstance['viewer'] = null
-  /** Milliseconds of the frames. */
+  /** Returns the current time in milliseconds. Tests replace it. */
   now = () => performance.now()
-  /** How far a device larger than the canvas is pushed. */
+  /** How far the view of a device larger than the canvas has been scrolled, in CSS pixels. */
   pushed: Vector = { x: 0, y: 0 }
 
-  /** By layer, how many jumps its video was asked for. The page goes on counting from one run to the next. */
+  /**
+   * How many jumps each layer's video has been asked for. The web page uses the numbers across runs, so they aren't
+   * reset.
+   */
   readonly jumps = new Map<string, number>()
 
   constructor(readonly it: EngineInstance) {}
@@ -59,7 +62,7 @@ export class Player implements PlayerView {
     if (it.steps.open) return E_BUSY
     this.stop()
     const asked = it.doc.node(node)
-    // a link names a screen, and not the page that it is on
+    // a link may name a screen without its page
     const home = page === undefined ? (asked?.page ?? it.shownPage) : it.doc.node(page)
     if (!home || home.page !== home) return E_NOT_FOUND
     const chosen = asked?.page === home ? designAround(asked) : null
@@ -72,7 +75,7 @@ export class Player implements PlayerView {
     it.settle()
     const run = new Run(this, home, first.key, first.key)
     this.run = run
-    // nobody else writes into a document that is played
+    // nobody may edit the document while it is played
     this.#viewer = it.viewer
     it.viewer ??= { devEdits: false, inspect: false }
     run.prepare()
@@ -87,7 +90,7 @@ export class Player implements PlayerView {
     return OK
   }
 
-  /** From the start again, with all as it was drawn. */
+  /** Starts the prototype again from its first screen, without any changes of the last run. */
   restart() {
     const { run } = this
     if (!run || !firstOf(run.page)) return
@@ -109,7 +112,7 @@ export class Player implements PlayerView {
     canvas?.stage?.end()
     if (canvas) {
       canvas.stage = null
-      // it missed what changed on the page meanwhile
+      // the canvas hasn't tracked changes of the page during the run
       canvas.lookChanged()
     }
     it.redraw()
@@ -126,7 +129,7 @@ export class Player implements PlayerView {
     return this.run?.view ?? null
   }
 
-  /** A device that doesn't fit is looked at in parts. */
+  /** Scrolls the view of a device that is larger than the canvas. Returns false if it can't be scrolled further. */
   push({ x, y }: Vector): boolean {
     const { run, it } = this
     const device = run?.area.device

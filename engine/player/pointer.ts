@@ -11,9 +11,11 @@ import { linkAt } from './links.ts'
 import type { Run } from './run.ts'
 import { closeIfOutside, type Undo } from './scenes.ts'
 
-/** A click waits so long where a second one would mean something else. */
+/** Milliseconds that a click waits for a second one if the layer also reacts to double clicks. */
 const DOUBLE_WAIT_MS = 250
+/** Maximum time between the clicks of a double click, in milliseconds. */
 const DOUBLE_MS = 500
+/** Maximum distance between them, in CSS pixels. */
 const DOUBLE_SLOP = 5
 
 export const HOTSPOT: ReadonlySet<InteractionType> = new Set([
@@ -25,11 +27,13 @@ export const HOTSPOT: ReadonlySet<InteractionType> = new Set([
   'MOUSE_UP',
 ])
 
-/** What lasts only while the pointer does: the layer, and what takes it back. */
+/**
+ * An interaction that lasts only while the pointer hovers over a layer or presses it, with functions that revert it.
+ */
 interface Held {
   layer: Layer
   undo: NonNullable<Undo>
-  /** Where the layer was on the canvas, when what it did took it out of sight. */
+  /** The layer's area on the canvas, if the interaction went to another screen and the layer is no longer visible. */
   region?: Box
 }
 
@@ -37,12 +41,12 @@ interface Press {
   at: Vector
   under: Under
   ids: ReadonlySet<string>
-  /** Something was dragged or scrolled since: no click comes of it. */
+  /** Whether something was dragged or scrolled, so that the release isn't a click. */
   moved: boolean
   held: Held | null
 }
 
-/** Pointer events as triggers of interactions. */
+/** Triggers a prototype's interactions by pointer events. */
 export class Pointer {
   at: Vector | null = null
   #over: ReadonlyMap<string, Layer> = new Map()
@@ -69,7 +73,7 @@ export class Pointer {
     else this.#move(at)
   }
 
-  /** The layers under the pointer, from the front to the back. */
+  /** The layers under the pointer by id, from front to back. */
   get over(): ReadonlyMap<string, Layer> {
     return this.#over
   }
@@ -89,7 +93,7 @@ export class Pointer {
     run.passage.settle()
     run.glides.stop()
     const below = under(run, at)
-    // a finger comes from nowhere
+    // a touch starts without earlier moves, so update the hovered layers first
     this.#follow(below.layers, true)
     if (run.media.press(at)) return
     const press: Press = {
@@ -170,19 +174,22 @@ export class Pointer {
     else this.#fire(layer, single)
   }
 
-  // ---------------------------------------------------------------- what lies under the pointer
+  // ---------------------------------------------------------------- hovered layers
 
-  /** Things moved under a resting pointer. */
+  /** Updates the hovered layers after something has moved under the resting pointer. */
   refresh() {
     const { at, run } = this
-    // one change may bring the next
+    // an interaction may move other layers under the pointer; stop after eight rounds
     for (let round = 0; at && round < 8 && !run.isOver; round++) {
       run.renew()
       if (!this.#follow(under(run, at).layers, false)) return
     }
   }
 
-  /** Answers whether any interaction came of it. */
+  /**
+   * Updates the hovered layers and triggers their interactions. Returns whether there were any. `moved` says that the
+   * pointer itself has moved.
+   */
   #follow(layers: readonly Layer[], moved: boolean): boolean {
     const over = new Map(this.#withOpeners(layers).map((layer) => [layer.id, layer]))
     const left = [...this.#over].filter(([id]) => !over.has(id))
@@ -212,8 +219,8 @@ export class Pointer {
   }
 
   /**
-   * Who opened an overlay by pointing at a layer still does while the pointer is in that; who went to another screen,
-   * while it is where the layer was.
+   * Adds layers that count as hovered although the pointer isn't over them: a layer whose hover opened the overlay
+   * under the pointer, and a layer whose hover led to another screen, as long as the pointer is where that layer was.
    */
   #withOpeners(layers: readonly Layer[]): Layer[] {
     const all = [...layers]
@@ -228,7 +235,10 @@ export class Pointer {
     return all
   }
 
-  /** After a change the same layers may go by other names: those aren't entered again. */
+  /**
+   * Matches layers that got another id by a change, for example of a variant, so that they don't count as newly
+   * entered.
+   */
   #matchOld(left: [string, Layer][], entered: [string, Layer][]) {
     for (const [id, layer] of [...entered]) {
       const at = left.findIndex(
@@ -247,7 +257,7 @@ export class Pointer {
     }
   }
 
-  // ---------------------------------------------------------------- firing
+  // ---------------------------------------------------------------- triggering interactions
 
   #hold(layer: Layer, type: InteractionType): Held {
     const { run } = this
@@ -266,7 +276,10 @@ export class Pointer {
     if (layer) this.#fireLater(layer, type, () => (type === 'MOUSE_DOWN') === (this.#press !== null))
   }
 
-  /** At once, or after the delay that the interaction asks for, if the pointer still does the same then. */
+  /**
+   * Triggers a layer's interactions, either at once or after their delay. `holds` tells whether the pointer is still in
+   * the state that some delayed interactions require.
+   */
   #fireLater(layer: Layer, type: InteractionType, holds: () => boolean): boolean {
     const interactions = interactionsOf(layer, type)
     this.#fire(
@@ -288,7 +301,7 @@ export class Pointer {
     for (const { actions } of interactions) perform(this.run, layer, actions ?? [])
   }
 
-  // ---------------------------------------------------------------- what pages ask
+  // ---------------------------------------------------------------- cursor
 
   get hotspot(): boolean {
     const { at, run } = this
@@ -297,7 +310,7 @@ export class Pointer {
     return false
   }
 
-  /** The name of a cursor in CSS; null: nothing asks for one. */
+  /** The CSS name of the cursor that a hovered layer asks for, or null. */
   get cursor(): string | null {
     for (const layer of this.#over.values()) {
       const own = layer.get('prototypeCursor') ?? 'AUTO'

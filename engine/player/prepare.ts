@@ -11,11 +11,11 @@ import type { Run } from './run.ts'
 import { designAround, GUEST_SESSION } from './screens.ts'
 import { surveyOf } from './survey.ts'
 
-/** What a design needs before it can be on show. */
+/** Prepares designs before a prototype shows them. */
 
 /**
- * Goes on with what would make the next click wait, until the time is up: who refers to whom, and the designs that one
- * interaction leads to. Answers whether more is left.
+ * Prepares the designs that the next click may lead to, until the given time, so that the click doesn't have to wait.
+ * Returns whether more is left to do.
  */
 export function prepareNext(run: Run, until: number): boolean {
   const { doc } = run.it
@@ -31,7 +31,7 @@ export function prepareNext(run: Run, until: number): boolean {
   return false
 }
 
-/** Makes a design ready: laid out, in the modes that were chosen, in the size that the area asks for. */
+/** Prepares a design: lays it out, applies the chosen variable modes and fits its size to the available area. */
 export function prepareDesign(run: Run, id: string, isScreen: boolean) {
   const { it } = run
   const node = it.doc.node(id)
@@ -43,8 +43,8 @@ export function prepareDesign(run: Run, id: string, isScreen: boolean) {
 }
 
 /**
- * A component shows through an instance of its own: what is typed into it, or changed in it, would show in all of its
- * instances otherwise.
+ * Creates a temporary instance to show instead of a main component. Otherwise text typed into the component would
+ * appear in all of its instances.
  */
 function invite(run: Run, main: DocNode) {
   const { doc } = run.it
@@ -59,7 +59,7 @@ function invite(run: Run, main: DocNode) {
   run.guests.set(main.key, guidKey(guid))
 }
 
-/** Modes are chosen on each design as it is shown: to choose them on the page would lay out all of its designs. */
+/** Applies the chosen variable modes to a single design. Applying them to the page would lay out all of its designs. */
 export function chooseModes(run: Run, id: string) {
   const node = run.designNode(id)
   const wanted = JSON.stringify(run.state.modes)
@@ -81,7 +81,10 @@ export function chooseModes(run: Run, id: string) {
   run.writes.write({ what: 'mode', design: id }, (write) => write.set(node, { variableModeBySetMap: choice }))
 }
 
-/** Screens that adapt take the area's size as they would take that of a hand at their edge. */
+/**
+ * Resizes a screen or overlay that adapts to the available area, with the same effect on its layers as a resize by the
+ * user.
+ */
 function fit(run: Run, id: string, isScreen: boolean) {
   const node = run.designNode(id)
   if (!node) return

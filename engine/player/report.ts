@@ -10,10 +10,13 @@ import type { PresentState } from './types.ts'
 
 const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
 
-/** The colour around what is on show. */
+/** Returns the background colour around the designs. */
 export const groundOf = (run: Run): Color => run.page.rec.prototypeBackgroundColor ?? GROUND
 
-/** What lies behind the screen: under a browser's bar a page goes on past its end in its own colour. */
+/**
+ * Returns the colour behind the screen. Below a browser's translucent bar, a scrolling page continues in its own
+ * colour.
+ */
 export function behindOf(run: Run): Color {
   const [screen] = run.shown
   const own = run.area.covered && screen?.most.y ? fillOf(screen) : undefined
@@ -61,7 +64,7 @@ const RESTING = {
   field: null,
 } satisfies Partial<PresentState>
 
-/** What pages know of a player. */
+/** Returns the player's state for the web page. `peek` leaves the pending events for the next call. */
 export function report({ options, run }: Player, peek: boolean): PresentState {
   const { responsive, deviceFrame, hints, shortcuts, websiteBehaviours } = options
   const chosen = { responsive, deviceFrame, hints, shortcuts, websiteBehaviours }

@@ -37,19 +37,22 @@ import { Timeouts } from './timeouts.ts'
 import type { PresentEvent } from './types.ts'
 import { Writes } from './writes.ts'
 
-/** From this share of its height on a screen counts as wide. */
+/** Screens whose width is at least this multiple of their height count as wide. */
 const WIDE = 1.3
 
-/** A chain of interactions that set each other off goes on in the next frame after so many. */
+/**
+ * Number of timers that may fire in one frame. If interactions keep triggering each other, the rest follows in the next
+ * frame.
+ */
 const MOST_AT_ONCE = 100
-/** So long hotspots show after a click beside them. */
+/** Milliseconds that clickable areas are highlighted after a click elsewhere. */
 const HINT_MS = 400
 
-/** One run of a prototype, from its start to its end. */
+/** A running prototype, from its start to its end. */
 export class Run {
   readonly it: EngineInstance
   state: RunState
-  /** What the page has to hear. */
+  /** Events that the web page hasn't fetched yet. */
   events: PresentEvent[] = []
   isOver = false
   #population = -1
@@ -64,14 +67,15 @@ export class Run {
   readonly timeouts = new Timeouts(this)
   readonly fields = new Fields(this)
   readonly media = new Media(this)
-  /** Components on show, with the instances that stand for them. */
+  /** The temporary instances that are shown instead of main components, by the component's id. */
   readonly guests = new Map<string, string>()
-  /** The modes that were chosen on each design, and the room that each was fitted into. */
+  /** The variable modes applied to each design, as JSON. */
   readonly modesOf = new Map<string, string>()
+  /** The size that each design was fitted to, as text. */
   readonly fitted = new Map<string, string>()
-  /** How each overlay came: it goes the same way. */
+  /** The transition that opened each overlay. The overlay closes with the same one. */
   readonly openedBy = new Map<string, Move>()
-  /** Hotspots are outlined until then. */
+  /** Time until which clickable areas are highlighted. */
   hintUntil = 0
   #isUnfit = false
   #shown: readonly Shown[] | null = null
@@ -107,14 +111,14 @@ export class Run {
     if (this.passage.isMoving || this.glides.busy || clock.time < this.hintUntil) this.it.redraw()
   }
 
-  /** Milliseconds until the next frame is wanted; null: nothing will move. */
+  /** Milliseconds until the next frame is needed, or null if nothing will change by itself. */
   get nextFrame(): number | null {
     return this.passage.isMoving || this.glides.busy ? 0 : this.clock.wait
   }
 
   #canvas = ''
 
-  /** Screens that adapt to the canvas do so as it changes. */
+  /** Fits the designs again after the canvas has changed its size. */
   #followCanvas() {
     const { width, height } = this.it.viewport
     const canvas = `${width} ${height}`
@@ -126,18 +130,18 @@ export class Run {
 
   // ---------------------------------------------------------------- changes
 
-  /** The designs on show as parts of their page: instances elsewhere needn't follow every change. */
+  /** The page areas of the designs on show. Instances elsewhere on the page needn't be updated with every change. */
   get view(): GestureView {
     const { overlays, screen } = this.state
     const nodes = [screen, ...overlays.map(({ id }) => id)].flatMap((id) => this.designNode(id) ?? [])
     return { page: this.page, boxes: nodes.map(layerBox) }
   }
 
-  /** Makes ready what is to be on show. */
+  /** Prepares the screen and the overlays that are about to be shown. */
   prepare() {
     const { state } = this
     this.renew()
-    // what waited there until somebody sees it
+    // first apply changes that were postponed until the designs become visible
     this.it.settle()
     prepareDesign(this, state.screen, true)
     for (const { id } of state.overlays) prepareDesign(this, id, false)
@@ -145,15 +149,15 @@ export class Run {
     this.renew()
   }
 
-  /** The canvas has another size, or other options count. */
+  /** Fits the designs again after the canvas or the options have changed. */
   resized() {
     this.prepare()
     this.changed()
   }
 
   /**
-   * Designs that somebody deleted give way to the last ones that are still there. With none left nothing shows, until
-   * the deleting is undone or another is drawn.
+   * Replaces deleted designs by the last ones in the history that still exist. If there are none, the canvas stays
+   * empty until the deletion is undone or a new screen is drawn.
    */
   followDocument() {
     const { state } = this
@@ -187,8 +191,8 @@ export class Run {
   }
 
   /**
-   * Somebody else's places are those of the drawn size: designs that were fitted into the area get theirs back, and are
-   * fitted anew in the next frame.
+   * Applies changes by other users. Their positions refer to the designs' original sizes, so designs that were fitted
+   * to the canvas first get these back. They are fitted again in the next frame.
    */
   meet<T>(apply: () => T): T {
     if (![...this.fitted.values()].some(Boolean)) return apply()
@@ -198,7 +202,7 @@ export class Run {
     return apply()
   }
 
-  /** An instance whose variant is gone shows what was drawn. */
+  /** Resets instances whose current variant has been deleted to the variant in the document. */
   #dropStates() {
     for (const { states } of Object.values(this.state.designs))
       for (const [id, variant] of Object.entries(states)) {
@@ -213,7 +217,7 @@ export class Run {
     this.timeouts.showsAnew(layer)
   }
 
-  /** Instances and texts of a design are as they were drawn again. */
+  /** Resets the variants and typed texts of a design. */
   forgetStates(id: string) {
     const own = designState(this.state, id)
     own.states = {}
@@ -222,7 +226,7 @@ export class Run {
     this.writes.takeBackWhere(({ what, design }) => design === id && (what === 'state' || what === 'text'))
   }
 
-  /** Frames of the same name are scrolled as far in the other design. */
+  /** Copies the scroll positions of frames to those with the same name in another design. */
   matchScrolls(from: string, to: string) {
     const [old, next] = [this.designNode(from), this.designNode(to)]
     if (!old || !next) return
@@ -235,7 +239,7 @@ export class Run {
     }
   }
 
-  /** Outlines what can be clicked, after a click beside all of that. */
+  /** Highlights the clickable areas after a click that hit none of them. */
   hint(hit: boolean) {
     if (hit || !this.player.options.hints) return
     this.hintUntil = this.clock.time + HINT_MS
@@ -243,24 +247,24 @@ export class Run {
     this.it.redraw()
   }
 
-  /** What is seen now, before something changes. */
+  /** Records how everything looks before a change, so that the change can be animated. */
   note(): Seen {
     return this.motions.note()
   }
 
-  /** A layer as it is seen now. */
+  /** Returns a copy of a layer as it currently looks, or null if it isn't on show. */
   still(layer: Layer): Still | null {
     const shown = this.shownAround(layer)
     return shown && stillOf(layer, this.shiftsOf(shown), this.motions)
   }
 
-  /** Everything that looks or lies other than in `seen` goes there from what it was. */
+  /** Animates everything that has changed since `seen` was recorded. */
   morph(seen: Seen, move: Move) {
     this.renew()
     this.motions.start(seen, move)
   }
 
-  /** Everything is as it was drawn, on the first screen. */
+  /** Returns to the first screen and reverts all changes of the run. */
   reset() {
     this.passage.finish()
     this.motions.finish()
@@ -284,14 +288,14 @@ export class Run {
     this.writes.takeBackWhere(() => true)
   }
 
-  /** Something moved or changed: where everything lies is worked out again when somebody asks. */
+  /** Discards computed positions after a change. They are computed again when needed. */
   renew() {
     this.#shown = null
     this.#area = null
     this.#shifts.clear()
   }
 
-  /** The same, and it has to be seen. */
+  /** Discards computed positions and requests a new frame. */
   changed() {
     this.renew()
     this.it.redraw()
@@ -311,7 +315,7 @@ export class Run {
     return (this.#screens = { rev, list, allWide })
   }
 
-  /** The size of the simulated device's screen, while one shows. */
+  /** The size of the simulated device's screen, or null without a device. */
   get device(): Vector | null {
     return this.player.options.ignoreDevice ? null : deviceSize(this.page.rec.prototypeDevice)
   }
@@ -330,18 +334,20 @@ export class Run {
   }
 
   get scale(): Scale {
-    // a device is seen whole, until somebody wants it otherwise
+    // a device is scaled to fit the canvas unless the user has chosen another scale
     return this.player.options.scale ?? (this.device ? 'FIT' : this.scaleOrder[0]!)
   }
 
-  // ---------------------------------------------------------------- what is on show
+  // ---------------------------------------------------------------- designs on show
 
-  /** What stands for a design while it is on show. */
+  /**
+   * Returns the node that is shown for a design: for a main component its temporary instance, else the design itself.
+   */
   designNode(id: string): DocNode | null {
     return this.it.doc.node(this.guests.get(id)) ?? this.it.doc.node(id)
   }
 
-  /** What the document and the run's state call a design. */
+  /** Returns a design's id in the document. For a temporary instance, that is the id of its main component. */
   idOf({ key }: DocNode): string {
     return [...this.guests].find(([, guest]) => guest === key)?.[0] ?? key
   }
@@ -368,7 +374,7 @@ export class Run {
     return this.#area
   }
 
-  /** The screen, then the overlays over it. */
+  /** The screen and the overlays above it, from back to front. */
   get shown(): readonly Shown[] {
     if (this.#shown) return this.#shown
     const { area, state } = this
@@ -382,7 +388,10 @@ export class Run {
     return this.#shown
   }
 
-  /** A layer's box among those beside it, with what scrolling does to it; a design itself stands wherever it is shown. */
+  /**
+   * Returns a layer's size and its transform in the parent, including scrolling. The design itself has no transform,
+   * because it can be shown anywhere.
+   */
   placed(layer: Layer, shifts: Shifts): Laid {
     const transform = layer === shifts.shown.node ? IDENTITY : placeIn(layer, shifts, placeWithin(layer))
     return { size: layer.laid.size, transform }
@@ -394,7 +403,9 @@ export class Run {
     return shifts
   }
 
-  /** From a layer's own space to CSS pixels of the canvas; null when it isn't on show. */
+  /**
+   * Returns the matrix from a layer's own coordinates to CSS pixels of the canvas, or null if the layer isn't on show.
+   */
   matrixOf(layer: Layer): Matrix | null {
     const shown = this.shownAround(layer)
     if (!shown) return null
@@ -409,14 +420,14 @@ export class Run {
     )
   }
 
-  /** The upper left corner of a layer's box on the canvas, in CSS pixels. */
+  /** Returns the upper left corner of a layer's bounding box on the canvas, in CSS pixels. */
   cornerOf(layer: Layer): Vector {
     const matrix = this.matrixOf(layer)
     const { x: width, y: height } = layer.laid.size
     return matrix ? boundsOf(matrix, 0, 0, width, height) : { x: 0, y: 0 }
   }
 
-  /** The design on show that a layer lies in. */
+  /** Returns the visible screen or overlay that contains a layer. */
   shownAround(layer: Layer): Shown | null {
     const tops = new Map(this.shown.map((shown) => [shown.node as Layer, shown]))
     for (let up: Layer | null = layer; up; up = up.parent) {

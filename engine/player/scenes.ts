@@ -7,12 +7,12 @@ import type { Run } from './run.ts'
 import { screensOf } from './screens.ts'
 import { designState, type OpenOverlay, type Scene, sceneOfState } from './state.ts'
 
-/** Going from one scene to the next: screens, overlays and the way back. */
+/** Changes the scene of a prototype: navigates between screens, opens and closes overlays, and goes back. */
 
-/** So many scenes can be gone back through. */
+/** Maximum number of scenes in the history. */
 const MOST_HISTORY = 500
 
-/** What takes a change back, newest last; null where nobody will ask for that. */
+/** Functions that revert a change, newest last. Null if the change won't be reverted. */
 export type Undo = (() => void)[] | null
 
 interface Change {
@@ -28,12 +28,12 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   const { state } = run
   run.passage.finish()
   const whole = !coming && !leaving
-  // the old picture is made while everything is still as it was
+  // record the old scene before anything changes
   const smart = move?.type === 'SMART_ANIMATE'
-  // a screen can lie over itself
+  // the same design may be the screen and an overlay above it, so search only overlays
   const at = leaving ? run.shown.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
   const [gone = null, above] = at < 0 ? [] : run.shown.slice(at, at + 2)
-  // what moves on its own goes over all else, and may not cover an overlay that comes
+  // layers that move on their own are painted in front of everything, so this isn't possible while an overlay opens
   const matches = !!move?.matches && whole && !back && !scene.overlays.length
   const seen = smart || matches ? run.note() : null
   const last = move && !seen && whole ? (run.passage.picture?.() ?? null) : null
@@ -65,7 +65,10 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
 
 const isSame = (a: Scene, b: Scene) => a.screen === b.screen && sameValue(a.overlays, b.overlays)
 
-/** While this scene still shows, `undo` brings the one before back. */
+/**
+ * Returns a function to call after a scene change. It adds the way back to `undo`, which works as long as the new scene
+ * is still shown.
+ */
 function noteScene(run: Run, undo: Undo, move: Move | null, by: Pick<Transition, 'coming'> | null = null) {
   if (!undo) return () => {}
   const [before, history] = [sceneOfState(run.state), [...run.state.history]]
@@ -106,7 +109,7 @@ export function navigate(run: Run, screen: string, move: Move | null, flags: Fla
 
 export function back(run: Run, move: Move | null, undo: Undo = null) {
   const { state } = run
-  // what was deleted meanwhile is passed over
+  // skip screens that have been deleted
   const at = state.history.findLastIndex(({ screen }) => run.it.doc.node(screen)?.page === run.page)
   if (at < 0) return
   const scene = state.history[at]!
@@ -124,7 +127,7 @@ export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, u
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
   const isOpen = others.length < state.overlays.length
   const overlays = withinStack(run, [...others, overlay])
-  // one that is open only comes to the front
+  // an overlay that is already open comes to the front without a transition
   const way = isOpen ? null : move
   const note = noteScene(run, undo, way, { coming: overlay.id })
   change(run, {
@@ -137,7 +140,7 @@ export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, u
   note()
 }
 
-/** Past the most that may stand at one place the oldest closes. */
+/** Closes the oldest overlays if there are more at one position than their stack allows. */
 function withinStack(run: Run, overlays: OpenOverlay[]): OpenOverlay[] {
   const node = run.designNode(overlays.at(-1)!.id)
   const max = node?.get('overlayStack')?.max
@@ -168,20 +171,23 @@ export function swapOverlay(
     scene: { screen: state.screen, overlays },
     history: [...state.history, sceneOfState(state)],
     move,
-    // one that is open only comes to the front
+    // an overlay that is already open comes to the front without a transition
     coming: isOpen ? undefined : overlay.id,
     leaving: old,
   })
   note()
 }
 
-/** The overlay that holds a layer, else the topmost. */
+/** Returns the overlay that contains a layer, else the topmost one. */
 function overlayOf(run: Run, source: Layer | null): OpenOverlay | null {
   const around = source && run.shownAround(source)?.overlay
   return around ?? run.state.overlays.at(-1) ?? null
 }
 
-/** Nobody who goes back wants to see what was closed on this screen, nor what that came in place of. */
+/**
+ * Removes a closed overlay from the history of the current screen, so that "back" doesn't open it again. Scenes that
+ * become duplicates by this are removed too.
+ */
 function wayBack(history: readonly Scene[], now: Scene, closed: OpenOverlay): Scene[] {
   const first = history.findLastIndex(({ screen }) => screen !== now.screen) + 1
   const here = history
@@ -192,7 +198,10 @@ function wayBack(history: readonly Scene[], now: Scene, closed: OpenOverlay): Sc
   return [...history.slice(0, first), ...(again < 0 ? here : here.slice(0, again))]
 }
 
-/** `move` undefined: by the way on which it came. */
+/**
+ * Closes the overlay that contains `source`, or the topmost one. Without `move`, the transition that opened it is
+ * played backwards.
+ */
 export function closeOverlay(run: Run, source: Layer | null, move?: Move | null, undo: Undo = null) {
   const { state } = run
   const leaving = overlayOf(run, source)
@@ -205,7 +214,7 @@ export function closeOverlay(run: Run, source: Layer | null, move?: Move | null,
   note()
 }
 
-/** A click beside an overlay that asks for it closes it. */
+/** Closes an overlay after a click outside of it, if it is set to do so. Returns whether it closed. */
 export function closeIfOutside(run: Run, id: string): boolean {
   const overlay = run.state.overlays.find((each) => each.id === id)
   const node = overlay && run.designNode(id)
@@ -214,11 +223,14 @@ export function closeIfOutside(run: Run, id: string): boolean {
   return true
 }
 
-/** The screens that people step through, with the one on show, even if somebody has hidden it. */
+/**
+ * Returns the screens that "next" and "previous" step through. The current screen is included even if it has been
+ * hidden.
+ */
 export const stepsOf = ({ screens, state, page, it }: Run): readonly DocNode[] =>
   screens.some(({ key }) => key === state.screen) ? screens : screensOf(page, it.doc.node(state.screen))
 
-/** To the screen before or after this one. */
+/** Goes to the next or previous screen. */
 export function step(run: Run, by: 1 | -1) {
   const screens = stepsOf(run)
   const at = screens.findIndex(({ key }) => key === run.state.screen)

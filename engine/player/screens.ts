@@ -5,14 +5,17 @@ import { mainAround, mainOf } from '../components/mains.ts'
 import { chain, layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 
-/** No person's session: a change from elsewhere never meets what a run made. */
+/**
+ * Session number for the ids of layers that a prototype run creates. No user has it, so changes by others never refer
+ * to such a layer.
+ */
 export const GUEST_SESSION = 4294967294
 
 const isDrawn = ({ rec, guid }: DocNode) => rec.visible !== false && guid.sessionID !== GUEST_SESSION
 
 /**
- * A page's screens in the order in which people laid them out, a section's together: that is "first", "next" and
- * "previous". The one `onShow` has its place among them also while it is hidden.
+ * Returns a page's screens in reading order, with the screens of a section together. "First", "next" and "previous" use
+ * this order. The screen `onShow` is included even if it is hidden.
  */
 export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
   const way = new Set(onShow ? chain(onShow) : [])
@@ -33,7 +36,10 @@ export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
   return visit(page, true).map(({ node }) => node)
 }
 
-/** The design that holds a layer: of a set, the variant that does, or the one that stands for it. */
+/**
+ * Returns the top-level design that contains a layer. In a component set that is the variant with the layer, or the
+ * default variant. For a section, it is the section's first screen.
+ */
 export function designAround(node: DocNode): DocNode | null {
   const way = chain(node).reverse()
   const top = way.find(({ type }) => type !== 'DOCUMENT' && type !== 'CANVAS' && type !== 'SECTION')
@@ -45,11 +51,11 @@ export function designAround(node: DocNode): DocNode | null {
   return mainAround(node) ?? mainOf(node.doc, top.key)
 }
 
-/** Where a page's or a section's prototype begins: its first flow, else its first screen. */
+/** Returns the design where the prototype of a page or section starts: its first flow, else its first screen. */
 export function firstOf(page: DocNode): DocNode | null {
   let first: DocNode | null = null
   let place = ''
-  // in the order of the layers, so that of two flows at one place the first stored counts
+  // if two flows have the same position, the first in layer order counts
   for (const node of chainless(page)) {
     const flow = node.rec.prototypeStartingPoint
     if (!flow || (first && (flow.position ?? '') >= place)) continue

@@ -28,7 +28,7 @@ const long = (children: Drawn[], more: Drawn = {}): Drawn => ({
   ...more,
 })
 
-test('a long screen goes under its fixed header, and is where it was when one comes back', () => {
+test('a long screen scrolls below its fixed header, and keeps its scroll position when the user returns', () => {
   const play = playing(kit, [
     long([
       box(300, blue, { prototypeInteractions: [on('ON_CLICK', to(2))] }),
@@ -53,14 +53,14 @@ test('a long screen goes under its fixed header, and is where it was when one co
   expect(play.frame([100, 60])).toEqual(['#0000ff'])
   play.wheel(100, 100, 5000)
   expect(play.state.baseScroll).toEqual([0, 800])
-  // nothing moves any more, so nobody asks for frames
+  // nothing is animated any more, so no frames are requested
   play.wait(500)
   play.it.dirty = false
   play.frame()
   expect([play.it.dirty, play.player.nextFrame()]).toEqual([false, null])
 })
 
-test('what is fixed stays under the layers that its column has on top', () => {
+test('fixed layers stay below the layers that are in front of them in auto layout', () => {
   const fixed = { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' } as const
   const column = {
     stackMode: 'VERTICAL',
@@ -76,8 +76,8 @@ test('what is fixed stays under the layers that its column has on top', () => {
   expect(play.frame([100, 45], [100, 55])).toEqual(['#ff0000', '#0000ff'])
 })
 
-test('what is fixed over a long screen leaves nothing behind where it lay before the first scroll', () => {
-  // many layers: they are drawn from a recording while the screen rests
+test('a fixed layer leaves no traces at its old position after the first scroll', () => {
+  // with so many layers, the screen is painted from a recording while it rests
   const rows = Array.from({ length: 60 }, (_, i) => box(i * 16, blue, { h: 8 }))
   const play = playing(kit, [
     long([...rows, box(180, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' })]),
@@ -121,7 +121,7 @@ test('a fixed bar at the end of a long screen stays at the end of the window, an
   expect(seen()).toEqual(['#ffffff', '#ff0000', '#ffffff'])
 })
 
-test('what changes in the part that one scrolled to is seen', () => {
+test('changes in a part that was scrolled into view are painted', () => {
   const play = playing(kit, [
     long([box(300, red, { guid: guid(9) })], { h: 200, scrollDirection: 'VERTICAL' }),
   ])
@@ -133,7 +133,7 @@ test('what changes in the part that one scrolled to is seen', () => {
   expect(play.frame([100, 190])).toEqual(['#0000ff'])
 })
 
-test('a page goes on past its end in its own colour, as far as a browser’s bar covers it', () => {
+test('a page continues beyond its end in its own colour, as far as a browser’s bar covers it', () => {
   const play = playing(kit, [long([], { h: 300, fillPaints: [green] })], 240)
   const prototypeDevice = { type: 'CUSTOM', size: { x: 200, y: 200 } }
   hooks.calls.setProps!(play.it, [play.it.shownPage!.key], { prototypeDevice } as never)
@@ -144,7 +144,7 @@ test('a page goes on past its end in its own colour, as far as a browser’s bar
   expect(play.frame([100, 140], [100, 160], [10, 160])).toEqual(['#00ff00', '#00ff00', '#1e1e1e'])
 })
 
-test('a sticky title waits at the edge until the end of its part pushes it out', () => {
+test('a sticky title stays at the edge until the end of its section pushes it out', () => {
   const part = (y: number, fill: typeof red): Drawn => ({
     type: 'FRAME',
     y,
@@ -168,7 +168,7 @@ test('a sticky title waits at the edge until the end of its part pushes it out',
   expect(at(450, 10)).toBe('#0000ff')
 })
 
-test('a sticky layer that is drawn over the edge stays as it is drawn', () => {
+test('a sticky layer that extends beyond the edge isn’t moved inside', () => {
   const play = playing(kit, [long([box(-10, red, { x: -50, w: 150, scrollBehavior: 'STICKY' })])])
   play.player.start({})
   const at = () => play.frame([95, 5], [105, 5], [50, 15])
@@ -223,7 +223,7 @@ describe('a list in a long screen', () => {
     expect(play.state.baseScroll).toEqual([0, 60])
   })
 
-  test('is thrown by a drag, which is no click', () => {
+  test('continues to scroll after a flick, which isn’t a click', () => {
     const play = playing(kit, [
       long([{ ...list, prototypeInteractions: [on('ON_CLICK', to(2))] }]),
       { type: 'FRAME', guid: guid(2), x: 400 },

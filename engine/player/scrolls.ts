@@ -7,7 +7,7 @@ import type { Layer, Vector } from '../layer.ts'
 import type { Shown } from './shown.ts'
 import { surveyOf } from './survey.ts'
 
-/** How far content goes, and where layers lie in it while it is scrolled. */
+/** Computes how far frames can be scrolled, and where their layers are while scrolled. */
 
 export const clamp = (value: number, most: number) => Math.max(0, Math.min(value, most))
 const NO_SHIFT: Vector = Object.freeze({ x: 0, y: 0 })
@@ -16,7 +16,7 @@ export const isFixed = (layer: Layer) => layer.get('scrollBehavior') === 'FIXED_
 
 const reaches = new WeakMap<Layer, { rev: number; reach: Vector }>()
 
-/** How far a frame can be scrolled within its own box. */
+/** Returns how far a frame's contents extend beyond its edges, which is how far it can be scrolled. */
 export function reachOf(layer: Layer): Vector {
   const direction = layer.get('scrollDirection') ?? 'NONE'
   if (direction === 'NONE' || !clipsChildren(layer)) return NO_SHIFT
@@ -44,11 +44,11 @@ export function reachOf(layer: Layer): Vector {
 }
 
 /**
- * Where the layers of one design lie while parts of it are scrolled: how far each is off its own place, in the space of
- * its parent.
+ * The offsets of a design's layers while parts of it are scrolled. Each is relative to the layer's position in the
+ * document, in its parent's coordinates.
  */
 export class Shifts {
-  /** How far the children of a scrolled layer are moved. */
+  /** The scroll position of each scrolled layer. Its children are moved by that distance. */
   readonly #scrolled = new Map<Layer, Vector>()
   readonly #stuck = new Map<Layer, Vector>()
 
@@ -66,11 +66,11 @@ export class Shifts {
     for (const layer of survey.sticky) this.#stick(layer)
   }
 
-  /** The layers that lie elsewhere, or whose children do. */
+  /** Yields the layers that are moved, or whose children are. */
   *moving(): Generator<Layer> {
     yield* this.#scrolled.keys()
     yield* this.#stuck.keys()
-    // what stays while the design moves
+    // fixed layers are moved against the scroll, so that they stay in place
     for (const child of this.shown.node.children) {
       const by = isFixed(child) && this.of(child)
       if (by && (by.x || by.y)) yield child
@@ -87,7 +87,9 @@ export class Shifts {
     return { x: (stuck?.x ?? 0) - by.x, y: (stuck?.y ?? 0) - by.y }
   }
 
-  /** It goes up to the edge of what scrolls, and stays there until the end of its parent pushes it out. */
+  /**
+   * Keeps a sticky layer at the upper edge of the scrolling frame until the end of the layer's parent pushes it out.
+   */
   #stick(layer: Layer) {
     const { node, outer, inner, top } = this.shown
     const { parent } = layer
@@ -99,7 +101,7 @@ export class Shifts {
       up === node ? { x: outer.x + inner.x, y: outer.y + inner.y + top } : this.#scrolled.get(up)!
     const { by, matrix } = stuckIn(up, layer, scroll)
     if (!by.x && !by.y) return
-    // the way is that of the scroller, the place that of the parent
+    // convert the offset from the scrolling frame's coordinates to those of the layer's parent
     const turn = { ...invert(multiply(matrix, invert(layer.laid.transform))), m02: 0, m12: 0 }
     this.#stuck.set(layer, {
       x: turn.m00 * by.x + turn.m01 * by.y,
@@ -108,7 +110,10 @@ export class Shifts {
   }
 }
 
-/** How far a sticky layer is kept back in a scroller, and where it lies there of itself. */
+/**
+ * Returns how far a sticky layer is held back while a frame is scrolled, and the layer's original position in that
+ * frame.
+ */
 function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
   const parent = layer.parent!
   let matrix = layer.laid.transform
@@ -116,13 +121,13 @@ function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
   const { x: width, y: height } = layer.laid.size
   const box = boundsOf(matrix, 0, 0, width, height)
   const own = boundsOf(layer.laid.transform, 0, 0, width, height)
-  // a page goes on to the end of its content
+  // directly in a scrolling frame, the layer can stay until the end of the scrollable content
   const most = scroller === parent ? reachOf(parent) : NO_SHIFT
   const room = {
     x: parent.laid.size.x + most.x - own.x - own.width,
     y: parent.laid.size.y + most.y - own.y - own.height,
   }
-  // one that is drawn over the edge stays where it is drawn
+  // a layer that extends beyond the edge in the document keeps that position
   const by = {
     x: clamp(scroll.x - Math.max(0, box.x), room.x),
     y: clamp(scroll.y - Math.max(0, box.y), room.y),
@@ -131,8 +136,8 @@ function stuckIn(scroller: Layer, layer: Layer, scroll: Vector) {
 }
 
 /**
- * What is fixed stays where it is drawn. A bar at the end of a long design would never be seen there: it keeps its distance
- * to the end of the visible part instead.
+ * Returns the offset of a fixed layer, which keeps its position in the visible part. A layer at the end of a long
+ * design would never be visible there, so it keeps its distance to the end of the visible part instead.
  */
 function fixedBy({ node, outer, top, view }: Shown, layer: Layer): Vector {
   const { size, transform } = layer.laid
@@ -151,12 +156,15 @@ function fixedBy({ node, outer, top, view }: Shown, layer: Layer): Vector {
   }
   return {
     x: outer.x + toEnd(layer.get('horizontalConstraint'), box.x, box.width, view.x, whole.x),
-    // the canvas goes as far beyond the window below as above
+    // the canvas extends beyond the visible window by the same distance above and below
     y: outer.y + top + toEnd(layer.get('verticalConstraint'), box.y, box.height, view.y - 2 * top, whole.y),
   }
 }
 
-/** How much of a scroller's `view` bars cover at its upper edge, once `target` has gone up there by `scroll`. */
+/**
+ * Returns the height that fixed and sticky bars cover at the upper edge of a scrolling frame, once it has been scrolled
+ * to `target`.
+ */
 export function coveredAbove(design: DocNode, scroller: Layer, view: Vector, target: Layer, scroll: Vector) {
   const isApart = (bar: Layer) => !chain(bar).includes(target) && !chain(target).includes(bar)
   const isScrolledHere = (bar: Layer) => {

@@ -5,28 +5,30 @@ import { type Area, type OverlayPlace, overlayCorner, stackDirection } from './a
 import { clamp, reachOf } from './scrolls.ts'
 import type { OpenOverlay, Pair } from './state.ts'
 
-/** A design on show: the screen, or an overlay over it. */
+/** A design that is currently visible: the screen, or an overlay above it. */
 export interface Shown {
-  /** As the document and the run's state name it. */
+  /** The design's id in the document and in the run's state. */
   readonly id: string
-  /** What is painted. */
+  /** The node that is painted. For a main component, that is a temporary instance. */
   readonly node: DocNode
   readonly overlay: OpenOverlay | null
-  /** The corner of its visible part, in CSS pixels of the canvas. */
+  /** Upper left corner of the visible part, in CSS pixels of the canvas. */
   readonly x: number
   readonly y: number
   readonly scale: number
-  /** The visible part, in the design's own units. */
+  /** Size of the visible part, in units of the design. */
   readonly view: Vector
-  /** How far it can be scrolled, and how far it is: the design itself first, then what lies in it. */
+  /** How far the design can be scrolled in total. */
   readonly most: Vector
+  /** How far the design itself is scrolled because it is larger than the visible part. */
   readonly outer: Vector
+  /** How far the design's contents are scrolled within the design. */
   readonly inner: Vector
-  /** How far what doesn't scroll is pushed down: the window begins there. */
+  /** How far fixed layers are moved down, because the visible window starts below the canvas's edge. */
   readonly top: number
-  /** With all that can be scrolled to. */
+  /** Size of the design including everything that can be scrolled into view. */
   readonly content: Vector
-  /** Of its other layers. */
+  /** Scroll positions of the frames in the design, by layer id. */
   readonly scrolls: Readonly<Record<string, Pair>>
 }
 
@@ -37,7 +39,10 @@ export interface Design {
   scrolls: Readonly<Record<string, Pair>>
 }
 
-/** `base`: the page around the canvas scrolls the screen, and its window begins `top` below the canvas's edge. */
+/**
+ * Returns the screen's position and scrolling. If the web page around the canvas scrolls the screen, `base` is its
+ * scroll position, and the visible window starts `top` below the canvas's edge.
+ */
 export function showScreen(design: Design, area: Area, base: Vector | null, top: number): Shown {
   const { box, scale } = area
   const room = { x: box.width / scale, y: box.height / scale }
@@ -63,7 +68,7 @@ function scrolled(
   const most = { x: width - view.x + inside.x, y: height - view.y + inside.y }
   if (most.y > 0 || height > room.y - under) most.y += under
   const [sx, sy] = scrolls[design.id] ?? [0, 0]
-  // a page that scrolls by itself says where it is, even beyond the ends
+  // the web page's scroll position is used as it is, even beyond the ends, so that the screen bounces with the page
   const to = base ?? { x: clamp(sx, most.x), y: clamp(sy, most.y) }
   const inner = {
     x: clamp(to.x - (most.x - inside.x), inside.x),
@@ -74,10 +79,13 @@ function scrolled(
   return { ...design, ...at, scale: area.scale, view, most, outer, inner, top, content }
 }
 
-/** Overlays at one place line up away from the edge; each moves those that come after it. */
+/**
+ * Returns the positions of the open overlays. Overlays with the same position are stacked away from the edge, if they
+ * are set to do so.
+ */
 export function showOverlays(designs: readonly Design[], area: Area, top: number): Shown[] {
   const { box, scale } = area
-  // the canvas goes as far beyond the window below as above
+  // the canvas extends beyond the visible window by the same distance above and below
   const room = { x: box.width / scale, y: box.height / scale - 2 * top }
   const taken = new Map<string, number>()
   return designs.map((design) => {
@@ -103,11 +111,11 @@ const placeOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPlace => ({
   at: { x, y },
 })
 
-/** The colour that an overlay lays over all that is below it. */
+/** Returns the colour with which an overlay covers everything below it, or null if it has no backdrop. */
 export function backdropOf({ node, overlay }: Shown): Color | null {
   const ground = overlay && node.get('overlayBackgroundAppearance')
   return (ground?.backgroundType === 'SOLID_COLOR' && ground.backgroundColor) || null
 }
 
-/** A box as the drawing library takes it. */
+/** Converts a box to the form that the drawing library expects. */
 export const ltrb = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]

@@ -12,7 +12,7 @@ const red = solid(1, 0, 0)
 const blue = solid(0, 0, 1)
 const frame = { type: 'FRAME' as const, fillPaints: [solid(1, 1, 1)] }
 
-test('a screen smaller than the canvas stands in its middle, on the ground of its page', () => {
+test('a screen smaller than the canvas is centred on the page’s background colour', () => {
   const { player, frame: draw } = playing(kit, [
     { ...frame, x: 5000, w: 100, h: 100, children: [{ x: 10, y: 10, w: 20, h: 20, fillPaints: [red] }] },
   ])

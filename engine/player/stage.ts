@@ -35,15 +35,17 @@ import { backdropOf, ltrb, type Shown } from './shown.ts'
 import type { Still } from './stills.ts'
 import { surveyOf } from './survey.ts'
 
-/** Pictures are asked for by what was painted: where that lies on the page doesn't matter here. */
+/**
+ * The images that the designs need are determined by what was painted, so their position on the page doesn't matter.
+ */
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
 
-/** Pixels of the whole area. */
+/** An image of the whole prototype area. */
 class Snapshot implements Picture {
   constructor(
     readonly image: Image,
     readonly room: Box,
-    /** Nothing but a single screen shows, within these. */
+    /** The edges of the screen if nothing else is visible, or null. */
     readonly edges: Box | null,
   ) {}
   release() {
@@ -51,14 +53,14 @@ class Snapshot implements Picture {
   }
 }
 
-/** Draws a running prototype on the canvas of its engine. */
+/** Draws a running prototype on the engine's canvas. */
 export class Stage implements Staged {
   #frame: StageFrame | null = null
-  /** The new scene of a transition, painted once for all of its frames. */
+  /** An image of the new scene, painted once for all frames of a transition. */
   #fresh: { snapshot: Snapshot; stamp: string } | null = null
   #kept: KeptPixels | null = null
   readonly #damage: Damage
-  /** The first frame waits for nothing that it doesn't show. */
+  /** The first frame paints directly and doesn't prepare cached pixels, so that it appears sooner. */
   #isFirst = true
 
   constructor(readonly run: Run) {
@@ -66,7 +68,7 @@ export class Stage implements Staged {
   }
 
   end() {
-    // its picture goes with the surfaces; everything else goes on elsewhere
+    // the image of the old scene is lost with the surfaces, so end its transition; other animations continue
     if (this.run.passage.transition?.old) this.run.passage.finish()
     this.#forget()
     this.#kept?.end()
@@ -85,7 +87,7 @@ export class Stage implements Staged {
   }
 
   draw(frame: StageFrame): Box | null {
-    // a new one is empty
+    // a new surface is empty, so everything has to be painted
     if (frame.surface !== this.#frame?.surface) this.#damage.forget()
     this.#frame = frame
     const { run } = this
@@ -110,7 +112,7 @@ export class Stage implements Staged {
       drawMarks(canvas, run, ratio)
       canvas.restore()
     }
-    // a frame in which nothing changes has time for what may come next
+    // frames without changes leave time to paint what scrolling may uncover next
     if (damage?.length === 0) this.#kept?.goOn()
     if (this.#kept?.unfinished) it.redraw()
     run.passage.drawn()
@@ -118,7 +120,7 @@ export class Stage implements Staged {
     return damage && (rooms.length ? rooms.reduce(union) : NOTHING)
   }
 
-  /** What has to be painted again where the canvas keeps its pixels; null: all of it. */
+  /** Returns the areas to repaint if the canvas keeps its pixels between frames, or null to repaint everything. */
   #takeDamage(surfaces: Surfaces | null): readonly Box[] | null {
     const { run } = this
     if (!surfaces || this.#isFirst) {
@@ -132,14 +134,14 @@ export class Stage implements Staged {
     return surfaces.pixels && !run.passage.transition ? damage : null
   }
 
-  /** What shows now, to stay while something else comes. */
+  /** Returns an image of the current scene, or of an old screen, to be shown during a transition. */
   picture(of?: OldScreen): Picture | null {
     if (!of) return this.#snapshot()
     const { shown, still, without } = of
     return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
   }
 
-  /** Where a screen shows that is alone and cuts off what sticks out of it. */
+  /** Returns the edges of the screen if it is the only visible design and clips its contents, else null. */
   #edgesOf([screen, ...others]: readonly Shown[]): Box | null {
     return screen && !others.length && clipsChildren(screen.node) ? this.#placeOf(screen).part : null
   }
@@ -188,12 +190,12 @@ export class Stage implements Staged {
       [back ? old : now, placed.fresh],
     ]
     if (placed.oldInFront) pieces.reverse()
-    // from the first layer that moves on its own on, what comes is painted layer by layer: in its order
+    // layers above the first one that moves on its own are painted one by one, to keep the paint order
     const [screen] = this.run.shown
     const children = screen ? paintOrder(screen.node, screen.node.children) : []
     const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
     const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
-    // screens in the same place change within their edges: what lies around them stays
+    // if both screens have the same edges, the transition stays within them
     const edges = this.#edgesOf(this.run.shown)
     const within = edges && sameValue(edges, old.edges) ? edges : room
     const wayOf = ({ x, y }: Placing): Vector => ({
@@ -216,7 +218,7 @@ export class Stage implements Staged {
     if (apart) this.#drawGone(canvas, room)
   }
 
-  /** The new scene where it has no picture, since something in it moves: it hides the old one as a picture would. */
+  /** Draws the new scene directly, because something in it is animated. It covers the old scene as an image would. */
   #drawLive(canvas: Canvas, room: Box, without: ReadonlySet<Layer> | null, opacity: number) {
     this.#through(canvas, room, opacity, () => {
       canvas.clear(this.#ground)
@@ -224,7 +226,10 @@ export class Stage implements Staged {
     })
   }
 
-  /** Layers that both screens have, between their two places, and what of either lies over them, on its way. */
+  /**
+   * Draws layers that exist on both screens between their old and new positions, and the layers above them, which move
+   * with their screens.
+   */
   #drawApart(
     canvas: Canvas,
     room: Box,
@@ -253,7 +258,7 @@ export class Stage implements Staged {
     const at = run.motions.arrivalOf(screen.node)?.at ?? 1
     const [from, to] = [this.#placeOf(last).part, this.#placeOf(screen).part]
     const isCut = clipsChildren(last.node) && clipsChildren(screen.node)
-    // they come from where the last screen had them, however far that was scrolled, and from within its edges
+    // the layers start at their scrolled position on the old screen, clipped by its edges
     const drawMoving = painted(
       screen,
       run.motions.lagOf(screen.node),
@@ -275,11 +280,11 @@ export class Stage implements Staged {
     paint.delete()
   }
 
-  /** The scene that comes, as long as nothing in it changes. */
+  /** Returns an image of the new scene, or null while something in it is animated. */
   #freshPicture(): Snapshot | null {
     const { run } = this
     if (run.motions.busy) return null
-    // films go on meanwhile
+    // videos continue to play during a transition
     if (run.media.list.some(({ playing }) => playing)) return null
     const stamp = run.shown
       .map(({ id, node, x, y, outer, inner }) =>
@@ -295,7 +300,10 @@ export class Stage implements Staged {
 
   // ---------------------------------------------------------------- designs
 
-  /** `kept`: only on the canvas itself. */
+  /**
+   * Draws the screen and its overlays. `kept` holds cached pixels, which can only be used when drawing on the visible
+   * canvas.
+   */
   #drawScene(
     canvas: Canvas,
     room: Box,
@@ -324,11 +332,11 @@ export class Stage implements Staged {
     }
     if (leaving && !transition.coming && !transition.above)
       this.#drawLeaving(canvas, room, leaving, transition, eased)
-    // else over what moves on its own
+    // during a transition of layers that move on their own, closed designs are drawn later, in front of them
     if (!without) this.#drawGone(canvas, room)
   }
 
-  /** Designs that fade where they were. */
+  /** Draws closed designs that fade out at their old position. */
   #drawGone(canvas: Canvas, room: Box, above?: string) {
     for (const { shown, still, share } of this.run.motions.leaving(above)) {
       this.#drawBackdrop(canvas, room, shown, share)
@@ -336,12 +344,15 @@ export class Stage implements Staged {
     }
   }
 
-  /** One overlay takes the place of another, which may be larger: what of it doesn't move away fades. */
+  /**
+   * Draws an overlay that replaces another one. If the old one doesn't move out of view, it fades, because it may be
+   * larger.
+   */
   #drawSwap(canvas: Canvas, room: Box, old: Shown, shown: Shown, type: TransitionType, eased: number) {
     const at = placedAt(type, eased)
     const opacity = goesOut(type) ? 1 : 1 - eased
     this.#drawBackdrop(canvas, room, shown, eased, old)
-    // what both cover stays covered
+    // add up both opacities, so that the area covered by both overlays doesn't become translucent
     const mixes = at.fresh.opacity < 1
     if (mixes) canvas.saveLayer(undefined, ltrb(room))
     this.#drawPlaced(canvas, room, old, { ...at.old, opacity }, type)
@@ -355,7 +366,10 @@ export class Stage implements Staged {
     this.#drawPlaced(canvas, room, shown, at, move.type)
   }
 
-  /** Overlays move from beyond the edge that they come from: how far that is depends on where they stand. */
+  /**
+   * Draws a design at its position in a transition. Overlays move in from beyond the edge of the area, so their
+   * distance depends on where they are.
+   */
   #drawPlaced(
     canvas: Canvas,
     room: Box,
@@ -375,7 +389,10 @@ export class Stage implements Staged {
     canvas.restore()
   }
 
-  /** `adds`: to what fades out below, so that one never sees through both. */
+  /**
+   * Calls `draw` with an opacity. `adds` adds the colours to what is below instead of covering it, so that a crossfade
+   * doesn't let the background through.
+   */
   #through(canvas: Canvas, room: Box, opacity: number, draw: () => void, adds = false) {
     if (opacity <= 0) return
     if (opacity >= 1) return draw()
@@ -389,7 +406,9 @@ export class Stage implements Staged {
     canvas.restore()
   }
 
-  /** `share`: how far it is there, on its way from that of an `old` overlay. */
+  /**
+   * Draws an overlay's backdrop. `share` is its progress from 0 to 1, starting from the backdrop of the `old` overlay.
+   */
   #drawBackdrop(canvas: Canvas, room: Box, shown: Shown, share: number, old?: Shown | null) {
     const [from, to] = [old && backdropOf(old), backdropOf(shown)]
     const color = from ?? to
@@ -405,7 +424,7 @@ export class Stage implements Staged {
     paint.delete()
   }
 
-  /** From pixels that were painted before; false when the design has to be painted itself. */
+  /** Draws a design from cached pixels. Returns false if that isn't possible and the design has to be painted. */
   #drawKept(canvas: Canvas, room: Box, shown: Shown, kept: KeptPixels): boolean {
     const { run } = this
     const { node } = shown
@@ -436,7 +455,7 @@ export class Stage implements Staged {
     return true
   }
 
-  /** From a design to the canvas at whole pixels, and where it shows there. */
+  /** Returns the matrix from a design to the canvas, aligned to whole pixels, and the design's visible area there. */
   #placeOf({ x: left, y: top, outer, view, scale: units }: Shown, late: Lag | null = null) {
     const { ratio } = this.run.it.viewport
     const scale = units * ratio
@@ -453,7 +472,7 @@ export class Stage implements Staged {
     return { matrix, part: { x, y, width: Math.ceil(view.x * scale), height: Math.ceil(view.y * scale) } }
   }
 
-  /** `still`: in place of the design itself. */
+  /** Draws a design, or instead of it `still`, a copy of its earlier state. */
   #drawDesign(
     canvas: Canvas,
     shown: Shown,
@@ -464,11 +483,11 @@ export class Stage implements Staged {
     const { run } = this
     const { it, motions } = run
     const { node, most } = shown
-    // of a screen whose layers move on their own these alone come from elsewhere
+    // if only some layers of a screen move on their own, the rest doesn't start from an offset
     const late = without ? null : motions.lagOf(node)
     const { matrix, part } = this.#placeOf(shown, late)
     canvas.save()
-    // what scrolls ends at its edge; everything else may have a shadow
+    // clip scrolling designs at their edges; others may have shadows beyond them
     if (!late && (most.x > 0 || most.y > 0)) canvas.clipRect(ltrb(part), it.kit.ClipOp.Intersect, false)
     canvas.concat(native(matrix))
     const look = lookOf(run, this.#frame!.painter, shown, matrix, room, without)
@@ -489,14 +508,14 @@ const NOTHING: Box = { x: 0, y: 0, width: 0, height: 0 }
 const STILL: Placing = { x: 0, y: 0, opacity: 1 }
 const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
-/** A share of the way from an overlay's place to beyond an edge of the area, in CSS pixels. */
+/** Returns the offset of an overlay on its way beyond an edge of the area, in CSS pixels. */
 function wayOut(
   { x, y, scale, view }: Shown,
   area: Box,
   [right, down]: readonly [number, number],
   at: Vector,
 ) {
-  // it may go out on the other side
+  // with a negative progress, the overlay leaves at the opposite edge
   const [across, along] = [at.x < 0 ? -1 : 1, at.y < 0 ? -1 : 1]
   const [width, height] = [view.x * scale, view.y * scale]
   return {
@@ -505,7 +524,7 @@ function wayOut(
   }
 }
 
-/** In whole device pixels. */
+/** Converts a box from CSS pixels to whole device pixels. */
 function pixelBox({ x, y, width, height }: Box, ratio: number): Box {
   const [left, top] = [Math.round(x * ratio), Math.round(y * ratio)]
   return {

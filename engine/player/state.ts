@@ -1,20 +1,23 @@
 /**
- * Where a running prototype stands, beside the document: plain data by ids, which is also the form in which it is kept.
- * What the run wrote into its copy of the document is told here once more, so that another run can do the same.
+ * The state of a running prototype as plain data, in the form in which it is saved. It includes changes that the run
+ * made to the document, such as variants and variable values, so that another run can repeat them.
  */
 
 export type Pair = [x: number, y: number]
 
 export interface OpenOverlay {
   id: string
-  /** The layer that opened it. */
+  /** The layer that opened the overlay. */
   source: string | null
-  /** In units of the designs from the area's corner, for overlays that were placed by hand. */
+  /**
+   * Position of a manually placed overlay: the distance from the upper left corner of the prototype's area, in units of
+   * the designs.
+   */
   x: number
   y: number
 }
 
-/** What one sees at a time: a screen under its overlays, back to front. */
+/** A screen with the overlays above it, from back to front. */
 export interface Scene {
   screen: string
   overlays: OpenOverlay[]
@@ -26,10 +29,10 @@ export interface MediaState {
   muted: boolean
 }
 
-/** What a design remembers for the whole run, by the ids of its layers. */
+/** What a design remembers during the run, by layer id. */
 export interface DesignState {
   scrolls: Record<string, Pair>
-  /** The variants that instances show. */
+  /** The variant that each changed instance shows. */
   states: Record<string, string>
   texts: Record<string, string>
   media: Record<string, MediaState>
@@ -39,7 +42,7 @@ export interface RunState extends Scene {
   v: 1
   start: string
   history: Scene[]
-  /** Values as the document stores them, in the form of pages. */
+  /** Variable values that the run has set, by variable id. */
   variables: Record<string, unknown>
   modes: Record<string, string>
   designs: Record<string, DesignState>

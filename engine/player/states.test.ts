@@ -38,7 +38,7 @@ describe('states of components', () => {
     interact(variants['Small Green'], on('ON_CLICK', changeTo(variants['Small Red'])))
     const before = records()
     const play = playing(kit, it, 300, 200)
-    // a frame with two equal cards
+    // the screen is a frame with two equal cards
     play.player.start({ node: cards.cards[0] })
     const [card] = play.run.shown
     const button = card!.node.children.find(({ node }) => node.type === 'INSTANCE')!
@@ -46,7 +46,7 @@ describe('states of components', () => {
     return { play, before, button: button.id, at: [x + 5, y + 5] as const }
   }
 
-  test('end with the hover that brought them, but for what a click did meanwhile', () => {
+  test('end with the hover that caused them, except for changes by a click meanwhile', () => {
     const { play, before, button, at } = start()
     play.move(...at)
     expect(tone(button)).toBe('Green')
@@ -55,13 +55,13 @@ describe('states of components', () => {
     play.click(...at)
     play.move(1, 1)
     expect(tone(button)).toBe('Red')
-    // the others are as they were
+    // the buttons on the other card are unchanged
     expect(tone(button.replace(cards.cards[0]!, cards.cards[1]!))).toBe('Blue')
     play.player.stop()
     expect(records()).toEqual(before)
   })
 
-  test('come with a hover that the component got after its instance had a link of its own', () => {
+  test('also work if the component got its hover interaction after the instance got its own link', () => {
     const { variants } = cards
     const card = engine.runCommand('INSERT_INSTANCE', { main: variants['Small Blue'], x: 2000, y: 0 })
       .created[0]!
@@ -84,7 +84,7 @@ describe('states of components', () => {
     play.player.stop()
   })
 
-  test('stay with a component that is shown itself', () => {
+  test('change only a temporary instance if a main component is shown itself', () => {
     const { play, before } = start()
     play.player.start({ node: cards.variants['Small Green'] })
     expect(play.state.screen).toBe(cards.variants['Small Green'])
@@ -96,14 +96,14 @@ describe('states of components', () => {
     expect(records()).toEqual(before)
   })
 
-  test.each(['a frame', 'an instance'])('that change for hours in %s are taken back at once', (where) => {
+  test.each(['a frame', 'an instance'])('that change for hours in %s are reverted quickly', (where) => {
     const { variants } = cards
     const round = [variants['Small Blue'], variants['Large Green'], variants['Small Red']] as const
     const timeout = { interactionType: 'AFTER_TIMEOUT' as const, transitionTimeout: 0.1 }
     for (const [i, ref] of round.entries()) interact(ref, on(timeout, changeTo(round[(i + 1) % 3]!)))
     const command = (name: Parameters<EngineCalls['runCommand']>[0], args: Record<string, unknown>) =>
       engine.runCommand(name, args).created[0]!
-    // two in a row that is as large as they are
+    // two instances in an auto-layout frame that hugs them
     const buttons = [0, 1].map(() => command('INSERT_INSTANCE', { main: round[0], x: 2000, y: 0 }))
     let screen = command('ADD_AUTO_LAYOUT', { refs: buttons })
     if (where === 'an instance')
@@ -121,7 +121,7 @@ describe('states of components', () => {
     const takeBack = vi.spyOn(it.steps, 'takeBack')
     play.player.stop()
     expect(takeBack.mock.calls.length).toBeLessThanOrEqual(2)
-    // an empty list of overrides may go
+    // the run may leave out an empty list of overrides
     expect(before).toMatchObject(records())
   })
 })

@@ -7,14 +7,17 @@ import type { Fields, Laid, Layer, NodeChange } from '../layer.ts'
 import type { Motions } from './motions.ts'
 import type { Shifts } from './scrolls.ts'
 
-/** A layer as it was seen at a moment, with all in it. It can still be painted when the layer itself is gone. */
+/**
+ * A copy of a layer and its descendants as they looked at one moment. It can be painted even after the layer was
+ * deleted.
+ */
 export class Still implements Layer {
   readonly id: string
   readonly node: DocNode
   readonly holder = null
   rev = 0
   children: readonly Still[] = []
-  /** How much of it shows while it goes. */
+  /** Opacity from 0 to 1 while the copy fades out. */
   #share = 1
   #whole: Readonly<Partial<NodeChange>>
 
@@ -23,7 +26,10 @@ export class Still implements Layer {
     readonly parent: Still | null,
     readonly fields: Readonly<Partial<NodeChange>>,
     readonly laid: Laid,
-    /** What its record and its layout asked for: the same as `fields` and `laid`, unless it was on its way. */
+    /**
+     * The layer's state without animation. It equals `fields` and `laid`, unless the layer was animated when it was
+     * copied.
+     */
     readonly target: { fields: Readonly<Partial<NodeChange>>; laid: Laid },
   ) {
     this.id = source.id
@@ -43,7 +49,7 @@ export class Still implements Layer {
     return (this.#whole[field as keyof NodeChange] ?? absentIn(this, field)) as Fields[K]
   }
 
-  /** The layer itself, without what lies in it. */
+  /** A copy of the layer without its children. */
   get alone(): Still {
     return new Still(this.source, this.parent, this.fields, this.laid, this.target)
   }
@@ -56,14 +62,14 @@ export class Still implements Layer {
   }
 }
 
-/** All that a layer shows, in one record. */
+/** Returns all fields of a layer, including overridden ones. */
 export const fieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
   layer.whole ?? { ...layer.node.rec, ...(layer as DocNode).over }
 
-/** A picture of a layer in words: what is on its way is noted where it is seen. */
+/** Copies a layer as it currently looks. Animated layers are copied in their current state. */
 export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: Still | null = null): Still {
   const { size } = layer.laid
-  // the outermost stands wherever its picture is put
+  // the outermost copy has no transform, because it can be painted anywhere
   const transform = parent ? placeWithin(layer) : IDENTITY
   const by = parent && shifts.of(layer)
   const target = {
@@ -78,12 +84,12 @@ export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: 
   return still
 }
 
-/** Boxes and frames can become each other. */
+/** Returns a layer's type for matching. Rectangles and frames can be animated into each other. */
 const kindOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
 
 const keyOf = (layer: Layer) => `${kindOf(layer)} ${effectiveKey(layer.node.rec)}`
 
-/** Names with their place among equal ones. */
+/** Returns each layer's type and name, with a number for layers of the same name. */
 function namesOf(layers: readonly Layer[]): string[] {
   const counts = new Map<string, number>()
   return layers.map((layer) => {
@@ -94,7 +100,7 @@ function namesOf(layers: readonly Layer[]): string[] {
   })
 }
 
-/** Finds each layer's picture of before: by its key, else by its name and its place among equal names. */
+/** Finds the earlier copy of each layer: by key, or else by name and position among layers of the same name. */
 export function pairs(old: readonly Still[], fresh: readonly Layer[]): Map<Layer, Still> {
   const found = new Map<Layer, Still>()
   const taken = new Set<Still>()

@@ -5,19 +5,20 @@ import type { GUID, Layer } from '../layer.ts'
 import { backdropReach } from '../look/bounds.ts'
 import { isShown } from '../look/paints.ts'
 
-/** The layers of a design that a run has to know before anybody points at them. */
+/** Layers of a design with special behaviour in a prototype, collected in one pass. */
 export interface Survey {
-  /** Frames whose content people scroll. */
+  /** Frames with contents that can be scrolled. */
   readonly scrollers: readonly Layer[]
   readonly sticky: readonly Layer[]
-  /** With interactions that a time, a key or a video sets off. */
+  /** Layers with interactions that start after a delay. */
   readonly timed: readonly Layer[]
+  /** Layers with interactions that are triggered by keys. */
   readonly keyed: readonly Layer[]
   readonly media: readonly Layer[]
   readonly fields: readonly Layer[]
-  /** Made from what lies under them, blurred or bent. */
+  /** Layers that blur or distort what is behind them. */
   readonly glasses: readonly Layer[]
-  /** Where its interactions lead. */
+  /** Layers that the design's interactions lead to. */
   readonly targets: readonly GUID[]
 }
 
@@ -51,7 +52,7 @@ export function surveyOf(design: DocNode): Survey {
   return survey
 }
 
-/** The fill that a layer's video or animation shows in: the topmost visible one, if it moves. */
+/** Returns the fill that shows a layer's video or animated image, or null if the topmost visible fill is neither. */
 export function mediaPaint(layer: Layer) {
   const paint = layer.get('fillPaints').findLast(isShown)
   return paint && (paint.type === 'VIDEO' || paint.animatedImage) ? paint : null

@@ -9,11 +9,13 @@ import { secondsOf } from './moves.ts'
 import type { Run } from './run.ts'
 import { surveyOf } from './survey.ts'
 
-/** Interactions that wait for a time after their design, or their variant, came into view: once each time it does. */
+/**
+ * Triggers interactions that start some time after their design or variant has appeared. Each runs once per appearance.
+ */
 export class Timeouts {
-  /** By layer, interaction and showing; the timer is null once it ran. */
+  /** Timers by layer, interaction and appearance. Null once the interaction has run. */
   readonly #started = new Map<string, Timer | null>()
-  /** How many variants each instance has shown. */
+  /** How often each instance has changed its variant. */
   readonly #showings = new Map<string, number>()
 
   constructor(readonly run: Run) {}
@@ -22,7 +24,10 @@ export class Timeouts {
     this.#showings.set(id, (this.#showings.get(id) ?? 0) + 1)
   }
 
-  /** Starts what came into view, and ends what left it. While a transition runs nothing is in view yet. */
+  /**
+   * Starts timers for layers that have appeared, and cancels those of layers that have disappeared. Time starts only
+   * after a transition has ended.
+   */
   follow() {
     const { run } = this
     const { clock } = run
@@ -49,7 +54,7 @@ export class Timeouts {
       const [ref] = key.split(' ') as [string]
       const layer = run.it.doc.layer(ref)
       const interaction = layer && this.#interactionOf(key, layer)
-      // its own variant isn't there yet
+      // the change to this variant is still being animated
       if (!interaction || run.motions.moves(layer)) continue
       const seconds =
         secondsOf(interaction.event?.transitionTimeoutVar, layer) ?? timeoutOf(interaction.event)
@@ -66,7 +71,7 @@ export class Timeouts {
 
   #fire(key: string, layer: Layer, interaction: PrototypeInteraction) {
     this.#started.set(key, null)
-    // read again: it may have been changed since
+    // the interaction may have been edited since the timer was started
     const now = this.#interactionOf(key, layer) ?? interaction
     perform(this.run, layer, now.actions ?? [])
   }

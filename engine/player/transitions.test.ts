@@ -51,7 +51,7 @@ describe('half way between two screens', () => {
     ['SLIDE_FROM_RIGHT', ['#ff0000', '#0000ff']],
   ] as const)('%s', (type, colors) => expect(halfway(type)).toEqual(colors))
 
-  test('screens smaller than the window leave what lies around them alone', () => {
+  test('screens smaller than the window change only within their edges', () => {
     const small = { w: 100 }
     const play = playing(kit, [
       screen(1, red, [], {
@@ -75,7 +75,7 @@ describe('half way between two screens', () => {
   })
 })
 
-test('an overlay comes from beyond the edge, and goes back the same way', () => {
+test('an overlay moves in from beyond the edge, and leaves the same way', () => {
   const play = playing(kit, [
     screen(1, white, [], { prototypeInteractions: going(to(5, 'OVERLAY', linear('MOVE_FROM_BOTTOM'))) }),
     screen(5, blue, [], {
@@ -99,7 +99,7 @@ test('an overlay comes from beyond the edge, and goes back the same way', () => 
   expect(play.frame([100, 190])).toEqual(['#ffffff'])
 })
 
-describe('a way begins with what was seen, and ends with what stays', () => {
+describe('a transition starts with the old scene and ends with the new one', () => {
   const [A, B] = [65, 66]
   const dark = { backgroundType: 'SOLID_COLOR', backgroundColor: { r: 0, g: 0, b: 0, a: 0.4 } } as const
   const bar = (fill: typeof red): Drawn => ({ name: 'Bar', w: 200, h: 20, fillPaints: [fill] })
@@ -113,7 +113,7 @@ describe('a way begins with what was seen, and ends with what stays', () => {
       prototypeInteractions: [keyed(B, { connectionType: 'CLOSE', ...linear(way) })],
     })
   const hint = screen(6, blue, [], { w: 60, h: 40 })
-  /** The first of its faces lies on top. */
+  /** Creates an auto-layout frame of overlapping boxes. The first one is in front. */
   const faces = (...fills: (typeof red)[]): Drawn => ({
     type: 'FRAME',
     name: 'Faces',
@@ -214,7 +214,7 @@ describe('a way begins with what was seen, and ends with what stays', () => {
   })
 })
 
-test('an overlay that is open stays as it is when it is to come in place of itself, or of one that lies over it', () => {
+test('an open overlay stays unchanged when it is to replace itself or an overlay in front of it', () => {
   const opening = [to(2, 'OVERLAY'), to(3, 'OVERLAY')]
   const again = to(2, 'SWAP', linear('MOVE_FROM_BOTTOM'))
   const play = playing(kit, [
@@ -239,7 +239,7 @@ test('an overlay that is open stays as it is when it is to come in place of itse
 describe('smart animation', () => {
   const smart = linear('SMART_ANIMATE')
 
-  test('moves, sizes and colours layers of one name, and fades the others', () => {
+  test('moves, resizes and recolours layers with the same name, and fades others', () => {
     const play = playing(kit, [
       screen(
         1,
@@ -269,7 +269,7 @@ describe('smart animation', () => {
     expect(play.frame([10, 10], [130, 10], [10, 170])).toEqual(['#ffffff', '#0000ff', '#ffffff'])
   })
 
-  test('what was behind all others fades behind them, and no stronger than the frame that it was in', () => {
+  test('a layer that was behind all others fades behind them, with the opacity of its frame', () => {
     const logo: Drawn = { name: 'Logo', w: 20, h: 20, fillPaints: [red] }
     const card = (...children: Drawn[]): Drawn => ({
       type: 'FRAME',
@@ -295,7 +295,7 @@ describe('smart animation', () => {
     expect(play.frame(...places)).toEqual(before)
   })
 
-  test('layers of a card with a shadow are on their way like others', () => {
+  test('also animates layers of a card with a shadow', () => {
     const card = (fill: typeof red): Drawn => ({
       type: 'FRAME',
       name: 'Card',
@@ -351,7 +351,7 @@ describe('smart animation', () => {
     expect(play.frame([120, 50])).toEqual(['#ffffff'])
   })
 
-  test('words fade while others come in their place', () => {
+  test('fades texts that are replaced by others', () => {
     const words = (characters: string): Drawn => ({
       type: 'TEXT',
       name: 'Words',
@@ -377,7 +377,7 @@ describe('smart animation', () => {
     expect(colors.some((color) => /^#ff(7|8).(7|8).$/.test(color))).toBe(true)
   })
 
-  test('old words keep their shape beside longer ones', () => {
+  test('doesn’t stretch an old text to the width of a longer new one', () => {
     const words = (characters: string, w: number): Drawn => ({
       type: 'TEXT',
       name: 'Words',
@@ -404,7 +404,7 @@ describe('smart animation', () => {
     expect(ink()).toBe(wide)
   })
 
-  test('what fades away stays within its screen', () => {
+  test('clips fading layers at the edges of their screen', () => {
     const size = { w: 100, h: 100, cornerRadius: 20 }
     const old = { name: 'Old', x: 0, y: 60, w: 100, h: 90, fillPaints: [red] }
     const play = playing(kit, [
@@ -415,7 +415,7 @@ describe('smart animation', () => {
     play.frame()
     play.click(100, 100)
     play.wait(160)
-    // inside, past the lower edge, and past a round corner
+    // inside, beyond the lower edge, and outside of a rounded corner
     const [inside, ...outside] = play.frame([100, 130], [100, 170], [52, 148])
     expect(inside).toMatch(/^#ff(7|8).(7|8).$/)
     expect(outside).toEqual(['#1e1e1e', '#1e1e1e'])
@@ -445,7 +445,7 @@ describe('smart animation', () => {
     }
   })
 
-  test('a component and its instance are the same on the way', () => {
+  test('matches layers of a component with those of its instance', () => {
     const label: Drawn = {
       type: 'TEXT',
       name: 'Label',
@@ -492,7 +492,7 @@ describe('smart animation', () => {
     expect([...play.run.motions.moving()].map((layer) => layer.get('name'))).toEqual(['Ball'])
   })
 
-  test('goes on from what is seen when it is interrupted', () => {
+  test('continues from the current state when it is interrupted', () => {
     const ball = (x: number): Drawn => ({ name: 'Ball', x, y: 0, w: 20, h: 20, fillPaints: [red] })
     const play = playing(kit, [
       screen(1, white, [ball(0)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
@@ -511,7 +511,7 @@ describe('smart animation', () => {
   })
 })
 
-test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is where it is seen', (maskType) => {
+test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is applied at its scrolled position', (maskType) => {
   const photo: Drawn = { name: 'Photo', w: 200, h: 1000, fillPaints: [red] }
   const cut = (y: number): Drawn[] => [
     { name: 'Mask', mask: true, maskType, x: 0, y, w: 200, h: 40, fillPaints: [blue] },
@@ -543,7 +543,7 @@ test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is where it is seen', (mas
   ])
 })
 
-test('a layer that both screens have moves on its own while they push each other', () => {
+test('a layer that exists on both screens moves on its own during a push transition', () => {
   const header = (x: number): Drawn => ({ name: 'Logo', x, y: 0, w: 20, h: 20, fillPaints: [solid(0, 1, 0)] })
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
   const play = playing(kit, [
@@ -566,7 +566,7 @@ test('a layer that both screens have moves on its own while they push each other
   expect(play.frame([50, 10], [90, 10])).toEqual(['#0000ff', '#00ff00'])
 })
 
-test('what lies over a layer that moves on its own stays over it on the way', () => {
+test('layers in front of one that moves on its own stay in front during the transition', () => {
   const green = solid(0, 1, 0)
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
   const play = playing(kit, [
@@ -590,7 +590,7 @@ test('what lies over a layer that moves on its own stays over it on the way', ()
   play.frame()
   expect(play.frame([50, 30], [150, 30])).toEqual(['#00ff00', '#0000ff'])
   play.wait(160)
-  // half way each title has gone half of the screen's width
+  // half way, each title has moved by half of the screen's width
   expect(play.frame([50, 25], [50, 45], [150, 35], [150, 45])).toEqual([
     '#0000ff',
     '#00ff00',

@@ -38,7 +38,7 @@ describe('going from screen to screen', () => {
     screen(3),
   ]
 
-  test('a click goes there, and back', () => {
+  test('a click opens the next screen, and another goes back', () => {
     const play = playing(kit, pages)
     play.player.start({})
     play.click(100, 150)
@@ -49,7 +49,7 @@ describe('going from screen to screen', () => {
     expect(play.state.screen).toBe('1:1')
   })
 
-  test('whoever goes back doesn’t see again what was closed, nor what that came in place of', () => {
+  test('going back skips overlays that were closed or replaced', () => {
     const key = (code: number, action: PrototypeAction) =>
       on({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, action)
     const [open, swap, close, back] = [65, 66, 67, 68]
@@ -74,7 +74,7 @@ describe('going from screen to screen', () => {
     expect(play.state).toMatchObject({ screen: '1:1', overlays: [] })
   })
 
-  test('keys go through the screens as they were laid out', () => {
+  test('arrow keys step through the screens in reading order', () => {
     const play = playing(kit, pages)
     play.player.start({})
     play.key(39)
@@ -87,7 +87,7 @@ describe('going from screen to screen', () => {
     expect(play.state).toMatchObject({ screen: '1:1', events: [{ type: 'RESTARTED' }] })
   })
 
-  test('after a key the pointer is that of what lies under it now', () => {
+  test('after a key press, the cursor matches the layer that is now under the pointer', () => {
     const play = playing(kit, [screen(1), ...pages.slice(1)])
     play.player.start({})
     const cursor = () => callsOn(play.it).presentCursor()
@@ -100,7 +100,7 @@ describe('going from screen to screen', () => {
     expect(seen).toEqual(['default', 'pointer', 'default'])
   })
 
-  test('a screen that somebody hides while it shows keeps its place among the others', () => {
+  test('a screen that is hidden while it is shown keeps its position in the order', () => {
     const hide = (...ids: number[]) => {
       const nodeChanges = ids.map((id) => ({ guid: guid(id), visible: false }))
       callsOn(play.it).applyChangesKiwi(
@@ -139,7 +139,7 @@ describe('going from screen to screen', () => {
     expect([right(), right(), right()]).toEqual(['1:7', '1:8', '1:8'])
   })
 
-  test('a section starts where its first flow does', () => {
+  test('a section starts with its first flow', () => {
     const flow = screen(2, [], { prototypeStartingPoint: { name: 'Flow', position: 'a' } })
     const play = playing(kit, [
       screen(9, [], { prototypeStartingPoint: { name: 'Other', position: 'A' } }),
@@ -149,7 +149,7 @@ describe('going from screen to screen', () => {
     expect(play.state.screen).toBe('1:2')
   })
 
-  test('a screen that is deleted gives way to the one before', () => {
+  test('the previous screen replaces one that is deleted', () => {
     const play = playing(kit, pages)
     play.player.start({})
     play.click(30, 30)
@@ -158,7 +158,7 @@ describe('going from screen to screen', () => {
     expect(play.state.screen).toBe('1:1')
   })
 
-  test('the last one that is deleted shows again when it comes back', () => {
+  test('the last screen is shown again after its deletion is undone', () => {
     const play = playing(kit, [screen(1, [button(on('ON_CLICK', to(1)))])])
     play.player.start({})
     expect(play.frame([30, 30])).toEqual(['#ff0000'])
@@ -168,7 +168,7 @@ describe('going from screen to screen', () => {
     expect(play.frame([30, 30])).toEqual(['#1e1e1e'])
     play.key(82)
     play.click(30, 30)
-    // until the hint is gone
+    // wait until the highlighting of clickable areas has ended
     play.wait(500)
     expect(play.state).toMatchObject({ active: true, screen: null })
     for (const rec of records) doc.put(rec)
@@ -177,7 +177,7 @@ describe('going from screen to screen', () => {
   })
 })
 
-test('a key whose release nobody heard of isn’t held for ever', () => {
+test('a key doesn’t stay pressed if its key-up event was lost', () => {
   const key = (code: number) => ({
     interactionType: 'ON_KEY_DOWN' as const,
     keyTrigger: { keyCodes: [code], triggerDevice: 'KEYBOARD' as const },
@@ -191,19 +191,19 @@ test('a key whose release nobody heard of isn’t held for ever', () => {
   ])
   const engine = callsOn(play.it)
   play.player.start({})
-  // the field hears of the release
+  // the text field takes the keyboard and receives the key-up event instead
   engine.presentKey('down', 9, 0)
   expect(play.state.field).not.toBeNull()
   play.key(27)
   engine.presentKey('down', 65, 0)
   expect(play.state.screen).toBe('1:2')
-  // the window lost the keyboard
+  // key code 0 means that the window lost the keyboard
   engine.presentKey('up', 0, 0)
   engine.presentKey('down', 65, 0)
   expect(play.state.screen).toBe('1:1')
 })
 
-test('linked words lead to their screen, to a layer further down in theirs, and to their address', async () => {
+test('links in texts open a screen, scroll to a layer of the same screen, or open a URL', async () => {
   await startTextInNode()
   const words = (y: number, hyperlink: Hyperlink): Drawn => ({
     type: 'TEXT',
@@ -248,7 +248,7 @@ describe('overlays', () => {
       ...more,
     })
 
-  test('stand where they ask to, over what stays usable', () => {
+  test('are at their set position, and the screen below stays usable', () => {
     const play = playing(kit, [screen(1, [button(on('ON_CLICK', to(5, 'OVERLAY')))]), overlay()])
     play.player.start({})
     play.click(30, 30)
@@ -257,7 +257,7 @@ describe('overlays', () => {
     expect(play.state.hotspot).toBe(true)
   })
 
-  test('a click beside one that asks for it closes it, and does nothing else', () => {
+  test('close on a click outside if set to, and that click does nothing else', () => {
     const play = playing(kit, [
       screen(1, [button(on('ON_CLICK', to(5, 'OVERLAY')))]),
       overlay({ overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE' }),
@@ -271,7 +271,7 @@ describe('overlays', () => {
     expect(play.state.overlays).toEqual([])
   })
 
-  test('what a hover opened stays while the pointer is in it', () => {
+  test('stay open while the pointer is in them, if a hover opened them', () => {
     const play = playing(kit, [screen(1, [button(on('ON_HOVER', to(5, 'OVERLAY')))]), overlay()])
     play.player.start({})
     play.move(30, 30)
@@ -282,7 +282,7 @@ describe('overlays', () => {
   })
 })
 
-test('a screen that hovering leads to stays while the pointer is where the button was', () => {
+test('a screen opened by a hover stays while the pointer is where the button was', () => {
   const play = playing(kit, [screen(1, [button(on('ON_HOVER', to(2)))]), screen(2)])
   play.player.start({})
   play.move(30, 30)
@@ -293,7 +293,7 @@ test('a screen that hovering leads to stays while the pointer is where the butto
   expect(play.state.screen).toBe('1:1')
 })
 
-test('a delay runs once a showing, and not while nobody looks', () => {
+test('a delay runs once per appearance, and pauses while the window is hidden', () => {
   const play = playing(kit, [
     screen(1, [], {
       prototypeInteractions: [on({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0.5 }, to(2))],

@@ -5,7 +5,7 @@ import type { BoxNumbers, PointerType, Status } from '../engine.ts'
 
 export type { DevicePreset, Scale }
 
-/** What a running prototype asks of its page, and what happened in it. */
+/** Something that the web page has to handle (open a URL) or know (the prototype was restarted). */
 export type PresentEvent = { type: 'OPEN_URL'; url: string; newTab: boolean } | { type: 'RESTARTED' }
 
 /** The text field that is being typed into. */
@@ -15,36 +15,41 @@ export interface PresentField {
   text: string
   from: number
   to: number
-  /** 0: any. */
+  /** Maximum number of characters, or 0 for no limit. */
   maxLength: number
-  /** CSS pixels of the canvas. */
+  /** Position and size in CSS pixels of the canvas. */
   box: BoxNumbers
   caret: [x: number, y: number, height: number]
 }
 
-/** Lengths are rounded, so that the whole, written as JSON, rests while nothing moves. */
+/**
+ * The player's state for the web page. Lengths are rounded, so that its JSON text stays the same while nothing moves.
+ */
 export interface PresentState {
   active: boolean
-  /** Null when nothing is left to show. */
+  /** The current screen's id. Null if no screen is left to show. */
   screen: string | null
-  /** Where the run began. */
+  /** The id of the screen that the run started with. */
   start: string | null
-  /** The screen's place among those of its page, and how many there are. */
+  /** The current screen's index among those of its page, and their number. */
   step: [index: number, count: number]
   scale: Scale
   scaleOrder: readonly Scale[]
   responsive: boolean
   allWide: boolean
   firstFrameWidth: number
-  /** A device is shown. */
+  /** Whether a device is simulated. */
   device: boolean
   deviceType: PrototypeDeviceType
   devicePreset: string | null
   hasDeviceFrame: boolean
   deviceFrame: boolean
-  /** The page draws the device around its bare screen. */
+  /** Whether the web page has to draw the device's frame around the screen. */
   bareDevice: boolean
-  /** Where the device's screen lies, in CSS pixels; `scale`: of those in one of the device's own. */
+  /**
+   * Position and size of the device's screen in CSS pixels. `scale` is the number of CSS pixels per pixel of the
+   * device.
+   */
   deviceScreen: { x: number; y: number; w: number; h: number; scale: number; landscape: boolean } | null
   hints: boolean
   shortcuts: boolean
@@ -54,12 +59,12 @@ export interface PresentState {
   viewScale: number
   content: [width: number, height: number]
   overlays: string[]
-  /** Something keeps its place in the window while the screen scrolls. */
+  /** Whether something, such as a fixed layer or an overlay, stays in place while the screen scrolls. */
   holds: boolean
   events: PresentEvent[]
   cursor: string | null
   scrubbing: boolean
-  /** The pointer drags something of the screen, and not the whole of it. */
+  /** Whether the pointer drags something within the screen, not the whole screen. */
   drags: boolean
   hotspot: boolean
   screenColor: string
@@ -69,24 +74,27 @@ export interface PresentState {
 export interface PresentOptions {
   host: 'mac' | 'windows' | 'linux' | 'other'
   websiteBehaviours: boolean
-  /** Null: what suits the prototype. */
+  /** Null chooses the scale that suits the prototype. */
   scale: Scale | null
   responsive: boolean
   hints: boolean
   shortcuts: boolean
   deviceFrame: boolean
   ignoreDevice: boolean
-  /** Where the page around the canvas has scrolled the screen to, in units of the design. */
+  /** The scroll position of the web page around the canvas, in units of the design. */
   baseScroll: [x: number, y: number]
-  /** Where the visible part of the canvas begins, in units of the design. */
+  /** Distance from the canvas's upper edge to its visible part, in units of the design. */
   windowTop: number
-  /** Of the simulated device, in its own pixels; `under`: the screen goes on below them. */
+  /**
+   * Height of the simulated device's status and navigation bars, in pixels of the device. `under` says that the screen
+   * continues below them.
+   */
   bars: { top: number; bottom: number; under: boolean }
-  /** CSS pixels that the device's picture takes around its screen: left, top, right, bottom. */
+  /** Space that the device's frame takes around its screen, in CSS pixels: left, top, right, bottom. */
   around: [left: number, top: number, right: number, bottom: number]
 }
 
-/** One video or animated picture on show. */
+/** A video or animated image that the web page has to play. */
 export interface PresentMedia {
   id: string
   hash: string
@@ -94,13 +102,13 @@ export interface PresentMedia {
   playing: boolean
   loop: boolean
   muted: boolean
-  /** Seconds to jump to, until a report has this serial. */
+  /** Time in seconds to jump to, or null. It is repeated until a report has the current `seekSerial`. */
   seek: number | null
   seekSerial: number
   ended: boolean
 }
 
-/** What the page tells of one; `bitmap` stands for the element that has a new picture, 0 for none. */
+/** The web page's report on the playback of a video or animated image. */
 export interface MediaReport {
   time: number
   duration: number
@@ -109,22 +117,31 @@ export interface MediaReport {
 }
 
 export interface PresentCalls {
-  /** Ends a running one first; `resume` goes on where the last one of the same start stopped. */
+  /** Starts a prototype and ends the one that is running. `resume` continues the last run if it had the same start. */
   presentStart(options: { page?: string; node?: string; resume?: boolean }): Status
   presentStop(): void
-  /** Hands the events out, once; `peek` leaves them for whoever opens links. */
+  /**
+   * Returns the state together with all new events, which are returned only once. With `peek`, they stay for the next
+   * call.
+   */
   presentState(options?: { peek?: boolean }): PresentState | null
   presentSetOptions(options: Partial<PresentOptions>): void
-  /** "up" with 0 releases all keys: the page no longer hears of them. */
+  /**
+   * Handles a key event and returns whether the prototype used it. "up" with key code 0 releases all keys, because the
+   * page no longer receives keyboard events.
+   */
   presentKey(phase: 'down' | 'up', keyCode: number, modifiers: number): boolean
-  /** CSS pixels of the canvas, here and below. */
+  /** Handles a pointer event. As in `presentWheel`, positions are in CSS pixels of the canvas. */
   presentPointer(type: PointerType, x: number, y: number, buttons: number, modifiers: number): void
   presentCursor(): string
-  /** Whether something scrolled. */
+  /** Handles a wheel event. Returns whether something scrolled. */
   presentWheel(x: number, y: number, dx: number, dy: number, deltaMode: number, modifiers: number): boolean
-  /** What the field being typed into holds now; answers what it took of that. */
+  /** Sets the text of the field that is being typed into. Returns the accepted text, which may be shorter. */
   presentText(text: string, from: number, to: number, composing: boolean): string
-  /** The run as text to go on from later, without passwords; null without one. */
+  /**
+   * Returns the state of the run as text, without passwords, so that it can be continued later. Null if no prototype is
+   * running.
+   */
   presentSave(): string | null
   presentRestore(text: string): Status
   presentMedia(): PresentMedia[]

@@ -24,7 +24,10 @@ const apply = (
   value: { expressionValue: { expressionFunction, expressionArguments } },
 })
 
-/** A shop: a button that counts up, one that leads on above 2, and one that changes the language. */
+/**
+ * Creates a prototype with three buttons: one increases a counter, one opens the next screen if the counter is above 2,
+ * and one changes the language.
+ */
 function shop() {
   const text = { type: 'TEXT' as const, textAutoResize: 'WIDTH_AND_HEIGHT' as const, h: 20 }
   const button = { w: 40, h: 40, fillPaints: [solid(1, 0, 0)] }
@@ -85,7 +88,7 @@ function shop() {
   return { play, engine, words, count, greeting, interact }
 }
 
-test('a counter counts, opens what it guards, and outlasts a change of modes', () => {
+test('a counter increases, satisfies a condition, and keeps its value when the mode changes', () => {
   const { play, words } = shop()
   const before = Object.fromEntries([...play.it.doc.all()].map(({ key, rec }) => [key, rec]))
   play.player.start({})
@@ -104,7 +107,7 @@ test('a counter counts, opens what it guards, and outlasts a change of modes', (
   expect(Object.fromEntries([...play.it.doc.all()].map(({ key, rec }) => [key, rec]))).toEqual(before)
 })
 
-test('a condition sees the mode that was set before it, also from a screen that was left', () => {
+test('a condition uses the mode set by an earlier action, even if the screen has been left', () => {
   const { play, greeting, interact } = shop()
   const word: VariableData = { dataType: 'STRING', value: { textValue: 'Merhaba' } }
   const alias: VariableData = { dataType: 'ALIAS', value: { alias: { guid: parseGuid(greeting) } } }
@@ -116,7 +119,7 @@ test('a condition sees the mode that was set before it, also from a screen that 
   expect(play.state.screen).toBe('1:1')
 })
 
-test('a designer’s value wins over that of the run, and stays when it ends', () => {
+test('a value set by a designer replaces that of the run, and stays when the run ends', () => {
   const { play, engine, words, count } = shop()
   play.player.start({})
   play.click(10, 70)
@@ -128,7 +131,7 @@ test('a designer’s value wins over that of the run, and stays when it ends', (
   expect(words('1:10')).toBe('7')
 })
 
-test('a number that is typed into a field reads as typed until the field is left', () => {
+test('a number field shows the text as typed until the field is left', () => {
   const { play, engine } = shop()
   engine.presentStop()
   play.it.steps.run('', (write) =>

@@ -4,13 +4,16 @@ import type { Edits, NodeEdit } from '../steps/change.ts'
 import { mergeEdits } from '../steps/joined.ts'
 import type { Write } from '../steps/write.ts'
 
-/** What a write of a run is for, and the design that it belongs to. */
+/** The purpose of a change by a prototype run, and the design that it belongs to. */
 export interface Tag {
   what: 'variable' | 'mode' | 'state' | 'text' | 'size' | 'guest'
   design?: string
-  /** The layer that it changes. */
+  /** The instance whose variant is changed. */
   layer?: string
-  /** Writes with one key become one: a prototype that runs for hours changes the same few things. */
+  /**
+   * Changes with the same key are merged, because a prototype that runs for hours changes the same few things again and
+   * again.
+   */
   key?: string
 }
 
@@ -20,15 +23,15 @@ export interface Made {
 }
 
 /**
- * A run changes its own copy of the document and takes all of it back in the end. What somebody else wrote over it
- * meanwhile stays.
+ * Changes that a prototype run makes to the local document. They are reverted when the run ends, except for values that
+ * were changed by someone else in the meantime.
  */
 export class Writes {
   #made: Made[] = []
 
   constructor(readonly it: EngineInstance) {}
 
-  /** Null when nothing came of it. */
+  /** Changes the document. Returns null if nothing was changed. */
   write(tag: Tag, fn: (write: Write) => void): Made | null {
     const edits = this.it.steps.play(fn, tag.what === 'size')
     if (!edits?.size) return null
@@ -42,7 +45,7 @@ export class Writes {
     return made
   }
 
-  /** The write that a new one can be part of: nothing since then stands under the new one. */
+  /** Returns the earlier change that a new one can be merged with. No change in between may affect the same fields. */
   #continued(key: string, edits: Edits): Made | null {
     for (let at = this.#made.length - 1; at >= 0; at--) {
       const made = this.#made[at]!
@@ -59,12 +62,12 @@ export class Writes {
     this.it.steps.takeBack(made.edits, made.tag.what === 'size')
   }
 
-  /** Newest first, since a later one may stand on an earlier one. */
+  /** Reverts all changes with a matching tag, newest first, because later changes may depend on earlier ones. */
   takeBackWhere(belongs: (tag: Tag) => boolean) {
     for (const made of this.#made.filter(({ tag }) => belongs(tag)).reverse()) this.takeBack(made)
   }
 
-  /** Shows the document as it is without the run, to whoever stores it. */
+  /** Calls `fn` while all changes of the run are reverted, for example to save the document without them. */
   aside<T>(fn: () => T): T {
     const { steps } = this.it
     const forth = [...this.#made].reverse().map(({ edits }) => steps.takeBack(edits))
@@ -78,7 +81,7 @@ export class Writes {
 
 type Compare = (field: string, earlier: NodeEdit, later: NodeEdit) => boolean
 
-/** Whether that is so for any field that both changed. Layout works its own out again. */
+/** Whether `compare` is true for any field that both changes have in common. Fields computed by layout are ignored. */
 function sharesField(first: Edits, second: Edits, compare: Compare): boolean {
   for (const [key, later] of second) {
     const earlier = first.get(key)
@@ -100,7 +103,10 @@ const overlaps: Compare = (field, earlier, later) => {
   return !items || itemsOf(field, earlier)!.some((item) => items.includes(item))
 }
 
-/** Somebody else wrote in between; items are told apart when the two become one. */
+/**
+ * Whether something else changed the field between the two changes. Lists are compared item by item when the changes
+ * are merged.
+ */
 const isBroken: Compare = (field, { after }, { before }) => {
   const [left, found] = [valueOf(after, field), valueOf(before, field)]
   return !sameValue(left, found) && !changedItems(field, left, found)
