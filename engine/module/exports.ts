@@ -45,7 +45,8 @@ export class EngineExports {
     try {
       const pairs: number[] = []
       let at = base
-      // Read here and not earlier: when the module's memory grows, the old view of it becomes invalid.
+      // Read only now, after the memory was allocated: when the module's memory grows, earlier views of it become
+      // invalid.
       const memory = this.module.HEAPU8
       for (const input of inputs) {
         memory.set(input, at)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
 /**
- * Moves the playhead and edits keyframes and layers at random, with undo. After each step the layers must look as in a
+ * Edits keyframes and layers and moves the playhead at random, with undo. After each step, the layers must look as in a
  * new engine that loads the same records.
  */
 

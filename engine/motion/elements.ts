@@ -51,7 +51,10 @@ export function seriesOf(layer: Layer, behaviour: TextElementDelayBehaviour) {
 }
 const mostOf = (ranks: readonly number[]) => ranks.reduce((a, b) => Math.max(a, b), 0)
 
-/** The animation that one text element takes part in, and how long after the timeline's start it begins. */
+/**
+ * One animation of a text element, such as a character. `part` is the character, word or line that the animation moves,
+ * and `delayUs` how much later it starts than that of the first one.
+ */
 interface ElementPart {
   behaviour: TextElementDelayBehaviour
   part: TextElement

@@ -59,8 +59,8 @@ function frameAt(
 }
 
 /**
- * Draws a design at a time of its timeline, on a transparent background or, for videos, on white. Null if the image
- * would be too large.
+ * Draws a design at a time of its timeline, on a transparent background or, for videos, on white. While images or fonts
+ * are loading, returns how many instead. Null if the image would be too large.
  */
 export function renderFrame(
   live: EngineInstance,

@@ -148,8 +148,8 @@ class Hand {
   }
 
   /**
-   * Makes the layer appear with the matrix `wanted`, which is relative to its parent. Sets keyframes for position,
-   * rotation and scale where needed, and returns the fields to write to the design.
+   * Moves, scales and rotates the layer so that it appears with the matrix `wanted`, which is relative to its parent.
+   * Sets keyframes where needed, and returns the fields to write to the design.
    */
   place(fields: Partial<NodeChange>, wanted: Matrix): Partial<NodeChange> {
     const { layer, posed } = this
@@ -265,8 +265,8 @@ class Hand {
 }
 
 /**
- * Returns the lists of paints or effects that were only reordered, or had entries added or removed. They are written to
- * the design with their values without animation, and set no keyframes. Null if there are none.
+ * Returns the changed lists of paints or effects if entries were only reordered, added or removed. They are written to
+ * the design with their values without animation, and set no keyframes. Otherwise null.
  */
 function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> | null {
   const lists: Partial<Record<keyof typeof LISTS, unknown[]>> = {}

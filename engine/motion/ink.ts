@@ -76,7 +76,9 @@ interface Part {
 
 export interface Ink {
   paths: ScenePath[]
-  /** For each path, the name of its area or stroke. It is the same at all times of the animation. */
+  /**
+   * For each path, the name of the area or stroke that it shows. The name is the same at all times of the animation.
+   */
   parts: string[]
   /** Whether the paths contain everything that the layer itself paints. If not, it needs an image. */
   whole: boolean

@@ -10,7 +10,10 @@ import type { Layer } from '../layer.ts'
 export type Moving = DocNode | InnerLayer
 
 export const isInside = (layer: Layer): layer is InnerLayer => layer instanceof InnerLayer
-/** Returns the stored layer that has the tracks as children. */
+/**
+ * Returns the stored layer whose children are the tracks: the layer itself or, inside an instance, the outermost
+ * instance.
+ */
 export const hostOf = (layer: Moving): DocNode => (isInside(layer) ? layer.top : layer)
 
 export const wayOf = ({ guidPath }: Readonly<NodeChange>): string[] => guidPath?.guids?.map(guidKey) ?? []

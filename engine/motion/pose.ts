@@ -26,7 +26,7 @@ export interface MotionView {
   autoKeyframe: boolean
 }
 
-/** Kinds of writes that see the document without animation for as long as they run. */
+/** Kinds of undo steps that see the document without animation for as long as they are open. */
 const PLAIN = new Set(['actor', 'system', 'play'])
 
 /**

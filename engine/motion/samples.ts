@@ -44,7 +44,7 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
     h: size.y,
     fills: colorsOf(layer.get('fillPaints'), layer),
     strokes: colorsOf(layer.get('strokePaints'), layer),
-    // Strokes with a separate width for each side can't be animated here.
+    // The stroke's width, which animations may change. 0 if each side has its own width: these stay as they are.
     sw:
       layer.get('strokePaints').length && !sideWeights(layer) ? Math.max(HAIR, layer.get('strokeWeight')) : 0,
     trim: trimOf(layer),

@@ -47,8 +47,8 @@ export class PosedLayer implements Posed {
     let isMoved = false
     for (const name in moves) isMoved ||= moves[name as keyof Moves] !== UNMOVED[name as keyof Moves]
     const next: Record<string, unknown> = {}
-    // Each value may depend on fields that were set before it. The first one can use the record itself, which saves
-    // copying it.
+    // Each value may depend on fields that were changed before it, so it needs a copy of the record with these changes.
+    // The first one can use the record itself.
     let base: Rec | null = rec
     for (const { field, value } of values.values()) {
       if (isMove(field)) continue

@@ -165,14 +165,14 @@ export function exportNodes(
   return lacking ? { ...made, lacking } : made
 }
 
-/** A PDF export that is in progress, and what was missing on its pages so far. */
+/** A PDF export that is in progress, with the images and texts that couldn't be drawn properly so far. */
 interface BegunPdf {
   file: PdfFile
   /** The image paints on all pages. */
   paints: ReturnType<typeof shownPaints>
   /** Images of the last written page that still have to be drawn. */
   undrawn: PdfPicture[]
-  /** Hashes of the images that were missing. */
+  /** Hashes of the images that were missing on the pages so far. */
   images: Set<string>
   texts: number
 }

@@ -21,7 +21,7 @@ const MOST = MOST_PIXELS / 4
 
 function sizeAt(box: Box, density: number): { width: number; height: number } {
   const fit = Math.min(density, Math.sqrt(MOST / Math.max(1, box.width * box.height)))
-  // The image of a thin line may exceed the maximum side length, although its area is small.
+  // Each side is limited as well: the image of a long thin line has a small area, but could be too long.
   const side = (length: number) => Math.min(MOST_SIDE, Math.max(1, Math.ceil(length * fit)))
   return { width: side(box.width), height: side(box.height) }
 }

@@ -41,8 +41,8 @@ export function writeOnPath(fonts: PdfFonts, out: string[], runs: readonly Part[
     for (const [i, { text, parts }] of words.entries())
       say('Word', text, () => {
         write(places[i], parts)
-        // PDF readers sort words at the same height from left to right, even if the words are upside down. A distant
-        // space between two such words keeps them in order.
+        // PDF readers sort words at the same height from left to right, even if the words are upside down. An invisible
+        // space at another height between them keeps them in order.
         const next = places[i + 1]
         if (next && (isLevel || next.m02 < places[i].m02)) write(...spaceBetween(parts[0], places[i], next))
       })

@@ -90,7 +90,8 @@ function addSpaces(runs: readonly { run: GlyphRun; signs: Sign[] }[], lines: rea
     const add = (width: number) => signs.push({ ...last, text: ' ', x, baseline, width, glyphs: [] })
     const next = runs[i + 1]
     if (next?.run.line !== run.line) {
-      // A hyphenated word continues on the next line. Right-to-left lines don't end here but begin.
+      // No space after a hyphen, since the word continues on the next line. None in right-to-left lines either: their
+      // last character from the left is where they begin.
       if (last.text === HYPHEN || lines[run.line].rtl) continue
       const width = run.size * (run.line % 2 ? ODD_SPACE : SPACE)
       if (isBlank(last.text)) last.width = width

@@ -28,7 +28,10 @@ import { type Area, type Group, type Raster, type Sink, Visitor } from './visito
 /** Maximum width and height of a PDF page, in the page's own units. PDF readers reject larger pages. */
 const MOST_UNITS = 14_400
 
-/** Draws an image of a page that is already written. All images must be added before the file is finished. */
+/**
+ * Draws an image for a page whose other content is already written. The caller then compresses the image and adds it to
+ * the file.
+ */
 export type PdfPicture = (spare?: ArrayBuffer[]) => LoosePicture
 
 /** Returns one transparent pixel, in place of an image for which there isn't enough memory. */
@@ -156,7 +159,7 @@ interface Open {
   out: string[]
   /** The visible part of the page before the group was opened. A group with a clip makes it smaller. */
   seen: Box | null
-  /** Null for a group that only clips or does nothing: its content is written directly to the page. */
+  /** Null for a group without opacity, blend mode or mask. Its content is written directly to the page. */
   group: { state: string; before: string } | null
 }
 
@@ -173,8 +176,7 @@ class PdfWriter implements Sink {
   links: Link[] = []
   readonly pictures: PdfPicture[] = []
   /**
-   * Whether texts are currently drawn as shapes, and so can't be searched. This is the case in masks and in content
-   * that is repeated.
+   * Whether texts are currently drawn as shapes, which can't be searched. This is so in masks and in repeated content.
    */
   private drawsLetters = false
 

@@ -24,8 +24,8 @@ export class SvgLines {
   constructor(private readonly isShownFaded = false) {}
 
   /**
-   * Opens a group. In SVG, content of a clipped group can't blend with anything outside, for example with the fill of
-   * its frame. So a blend mode moves to an outer group around the clip, which is closed and opened again inside.
+   * Opens a group. In SVG, a group with a blend mode can't blend with anything outside the clipped groups that contain
+   * it. So these are closed, and opened again inside a new outer group that has the blend mode.
    */
   open(attributes: Attributes, blendMode?: string): void {
     const style = blendStyle(blendMode)
@@ -75,8 +75,8 @@ export class SvgLines {
   }
 
   /**
-   * Puts everything written so far into one group. Returns false if there is nothing to enclose, or if open groups have
-   * effects that the change would interrupt.
+   * Puts everything written so far into one group. Returns false if nothing is written yet, or if an open group has an
+   * opacity, mask or other effect: closing it early would change how its content looks.
    */
   enclose(attributes: Attributes): boolean {
     const { groups, lines } = this

@@ -191,7 +191,7 @@ class SvgWriter implements Sink {
     return id
   }
 
-  /** Returns the lines that `write` adds, which stay apart from the drawing. */
+  /** Returns the lines that `write` writes, without adding them to the visible drawing. */
   private writeApart(lines: SvgLines, write: () => void): readonly string[] {
     const { out } = this
     this.out = lines
@@ -516,8 +516,8 @@ function strokeAttributes(
 }
 
 /**
- * Returns an area's gradient as the paint of the layer that an import creates from its path. That layer isn't rotated
- * and has the size of the path.
+ * Converts a gradient for our own importer, which creates a layer from the exported path. The result is relative to
+ * that layer, which isn't rotated and has the size of the path.
  */
 function gradientOver({ paint, layer, matrix, path, line }: Area): Paint {
   const map = gradientMap(paint.transform, gradientBoxOf(layer))

@@ -266,8 +266,8 @@ export class Visitor {
     if (under) this.strokes(layer, m, true)
     const clips = paintsChildren(layer) && clipsChildren(layer) && (mixes(layer) || reachesOut(layer))
     const clip = clips ? transformPath(outline(layer).fill, m) : null
-    // Layers that blend with their background can't see beyond an opaque frame. So the frame's fill and its children
-    // can be in one clipped group.
+    // In a frame with an opaque fill, children with a blend mode only blend with that fill. So the fill and the
+    // children are exported as one separate group, which the frame clips.
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
     const written = inner.length > 0 && this.sink.filters && !mixesShadows(layer, inner)
@@ -444,8 +444,8 @@ export class Visitor {
     if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
     for (const { path, line } of strokePieces(layer, under)) {
       if (!line) this.areas(layer, m, free(path), paints)
-      // Programs that display the file would draw the line with the same hole as our drawing library. So its area is
-      // exported.
+      // Next to a sharp bend, our drawing library leaves a hole in some lines, and so do the programs that display the
+      // file. Such a line is exported as an area.
       else if (scale === null || leavesHole(kit(), path, line))
         this.areas(layer, m, free(lineArea(kit(), path, line, 10)), paints)
       else {

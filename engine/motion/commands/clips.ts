@@ -74,8 +74,8 @@ const RUN = {
 }
 
 /**
- * Converts a preset's output to stored tracks. Width and height tracks are dropped for groups and vectors, since their
- * size follows from their contents.
+ * Converts a preset's output to animation tracks for a layer. Disabled tracks are dropped, and so are width and height
+ * of groups and vectors, since their size follows from their contents.
  */
 function outputFor(
   layer: DocNode,

@@ -63,8 +63,8 @@ export function motionCommand<S extends Shape>(label: string, takes: S, run: Run
 }
 
 /**
- * Returns the stored layers that a command's arguments refer to, either directly or by one of their tracks, keyframes
- * or clips. Only layers with more than one track or clip are included.
+ * Returns the nodes whose tracks a command may change: the layers and clips that its arguments name, directly or by one
+ * of their keyframes. A node with a single child is left out, since it can't have duplicate tracks.
  */
 function hostsIn(it: EngineInstance, given: Readonly<Record<string, unknown>>): Set<DocNode> {
   const found = new Set<DocNode>()
@@ -97,8 +97,8 @@ export const easingOf = (it: EngineInstance, value: unknown): EasingRef | undefi
   value == null ? undefined : easingRefFrom(find(it), value)
 
 /**
- * Returns those of the layers that can be animated, and refuses the command if there are none. Layers inside instances,
- * library copies and top-level designs can't.
+ * Returns the layers that can be animated, and refuses the command if there are none. Layers inside instances, local
+ * copies of library assets and top-level frames can't be animated.
  */
 export function animatedLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
   const layers = it.layers(refs)

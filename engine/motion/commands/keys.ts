@@ -38,7 +38,7 @@ import {
 
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
-/** Whether a field of the layer can be animated in addition to those that already have a track. */
+/** Whether the layer can get a track for this field, in addition to the tracks that it has. */
 function takes(layer: Moving, field: KeyframeField): boolean {
   const present = new Set(
     trackNodes(layer).flatMap((track) => {
@@ -113,8 +113,8 @@ export const keyCommands = {
   MOTION_ADD_KEYFRAME: motionCommand(
     'Add keyframe',
     { nodes: optional(layers), field: FIELD, timeUs, value: optional(VALUE), easing: optional(EASING) },
-    // Creates the field's track if it is missing. Without a value, the keyframe stores the current one, so the layer's
-    // appearance doesn't change.
+    // Creates the field's track if it is missing. Without a value, the keyframe gets the value that the field has at
+    // that time, so nothing moves.
     (it, args, write) => {
       const field = fieldOf(args.field)
       const made = addKeys(it, write, movingLayers(it, args.nodes ?? it.selection), field, [args])
