@@ -42,7 +42,7 @@ export class Miniature {
   /** Page position of the parent whose children are being painted. */
   #x = 0
   #y = 0
-  // The area of the page that these children may paint: the region, cut by the frames around them.
+  /** The area of the page that these children may paint: the region, cut by the frames around them. */
   #room: Box
 
   /** `canvas` and `fill` use page coordinates. */

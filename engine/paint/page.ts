@@ -33,6 +33,7 @@ const REST_MS = 500
 /** Above this scale, positions need more precision than the drawing library's 32-bit numbers have. */
 const NEAR = 4
 
+/** A container's recorded drawing commands, which can be replayed quickly. */
 interface Chunk {
   picture: SkPicture | null
   rev: number
@@ -75,7 +76,7 @@ export class PagePainter {
    * recorded separately.
    */
   #changing = 0
-  // Layers to leave out for now, with all their ancestors. Set by `without`.
+  /** Layers to leave out for now, with all their ancestors. Set by `without`. */
   #left: { out: ReadonlySet<Layer>; around: ReadonlySet<Layer> } | null = null
   #shortages = 0
   /** Number of layers and recordings drawn since the counter was last reset by the caller. */

@@ -160,7 +160,7 @@ export class Tiles {
   /**
    * Paints missing and changed tiles of a view until the given time, and returns whether all are done. Small changes
    * are repainted first. With `now`, all changes are repainted at once, however long it takes. With `until` = −∞,
-   * missing tiles aren't painted.
+   * nothing else is painted.
    */
   fill(page: string, scale: number, view: Box, until: number, now: boolean, paint: PaintTile): boolean {
     const level = this.#level(page, scale, view)

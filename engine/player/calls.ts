@@ -42,7 +42,8 @@ function isOption(name: string, value: unknown): boolean {
 }
 
 /**
- * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running.
+ * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running or
+ * an undo step is open.
  */
 function during<T>(it: EngineInstance, act: (run: Run) => T): T | null {
   const player = playerOf(it)

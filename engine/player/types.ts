@@ -117,7 +117,10 @@ export interface MediaReport {
 }
 
 export interface PresentCalls {
-  /** Starts a prototype and ends the one that is running. `resume` continues the last run if it had the same start. */
+  /**
+   * Starts a prototype and ends the one that is running. `resume` continues the last run of the page, unless `node`
+   * names another screen than the one it started with or stopped at.
+   */
   presentStart(options: { page?: string; node?: string; resume?: boolean }): Status
   presentStop(): void
   /**
