@@ -22,17 +22,20 @@ const NAMES: Record<BooleanOperation, string> = {
   XOR: 'Exclude',
 }
 
-/** From what lies in a layer, or on a page, to the page. */
+/** Returns the matrix from the space of a parent's children to the page. `parent` may be the page itself. */
 export const spaceIn = (it: EngineInstance, parent: DocNode): Matrix =>
   parent.type === 'CANVAS' ? IDENTITY : it.doc.pageMatrix(parent)
 
 export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))
 
-/** Removes the groups whose last layers went somewhere else. */
+/** Removes groups that have lost their last child. `left` lists the former parents of the moved or removed layers. */
 export const dropEmptied = (write: Write, left: ReadonlySet<DocNode>): void => removeEmptied(write, left)
 
-/** The layer whose paint a shape shows: groups, repeats and frames without a fill show what lies in them. */
+/**
+ * Returns the layer whose paints stand for a shape. Groups, repeats and frames without a visible fill pass on to their
+ * frontmost visible child.
+ */
 function painterOf(layer: Layer): Layer {
   const isGround = isDesign(shownKind(layer)) && layer.get('fillPaints').some(isShown)
   const inner =
@@ -43,8 +46,8 @@ function painterOf(layer: Layer): Layer {
 }
 
 /**
- * How a layer is painted, for the area in `parent` that it becomes part of. Of an open line its ink is the area, which
- * needs no line around it.
+ * Returns the paints and variable modes that a boolean shape takes over from one of its layers. A layer without a
+ * filled area, such as an open line, gives its stroke paint as the fill.
  */
 function lookOfArea(layer: Layer, parent: DocNode): Partial<NodeChange> {
   const painter = painterOf(layer)
@@ -86,7 +89,7 @@ function booleanCommand(operation: BooleanOperation): Command {
           ...look,
         })
         it.settle()
-        // An empty cut would leave a layer that nobody can see or hit.
+        // An empty intersection would leave an invisible layer that can't be clicked.
         if (operation === 'INTERSECT' && !outline(holder).filled) it.refuse({ code: 'no-overlap' })
         it.select([holder.key])
         return [holder.key]

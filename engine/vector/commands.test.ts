@@ -19,7 +19,9 @@ const picture = (engine: EngineInstance): Uint8ClampedArray =>
   regionPixels(engine, { x: -20, y: -20, w: 200, h: 200, width: 200, height: 200 })?.pixels ??
   new Uint8ClampedArray()
 
-/** Pixels that differ clearly: outlines drawn another way may differ along their edges. */
+/**
+ * Counts the pixels that differ clearly. Outlines that are drawn in another way may differ slightly along their edges.
+ */
 function different(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
   let count = 0
   for (let i = 0; i < a.length; i += 4) {
@@ -238,7 +240,7 @@ describe('joined shapes', () => {
     const { created } = runCommand(engine, command, { refs: ['1:10', '1:11'] })
     expect([at(engine, 10, 10), at(engine, 60, 60), at(engine, 110, 110)]).toEqual([back, both, front])
     expect(engine.selection).toEqual(created)
-    // A second operation on the result changes it in place.
+    // A second boolean operation on the result changes its type instead of wrapping it again.
     expect(runCommand(engine, 'BOOLEAN_UNION').created).toEqual(created)
   })
 
@@ -404,7 +406,10 @@ it.each<[string, Drawn[]]>([
 
 describe('a frame in another mode', () => {
   const night = { r: 0, g: 0, b: 0.5, a: 1 }
-  /** 1:11 is a dark frame with 1:12 in it, beside a box and under a hidden one with a line. */
+  /**
+   * Layer 1:11 is a frame in dark mode with a child, 1:12. Its siblings are a visible box (1:10) and a hidden box with
+   * a stroke (1:13).
+   */
   function scene(): EngineInstance {
     const engine = engineOf(kit, [
       { x: 120, w: 40, h: 40, fillPaints: blue },
@@ -529,7 +534,7 @@ describe('brushes', () => {
     expect(install('M 0 0 L 9 0 L 5 10 Z')).toBe(first)
     expect(install('M 0 0 L 9 0 L 5 10 Z', 'SCATTER')).not.toBe(first)
     expect(install('no path')).toBeNull()
-    // one that is drawn is a brush of its own, also under a name that another has
+    // A brush created from a layer is always added as a new one, with a number if its name is taken.
     runCommand(engine, 'CREATE_BRUSH', { refs: ['1:10'], type: 'STRETCH' })
     expect(hooks.calls.listBrushes?.(engine)).toContainEqual(expect.objectContaining({ name: 'Ink 2' }))
   })
@@ -634,7 +639,7 @@ describe('the path tool', () => {
     hooks.calls.pathTool?.(engine, { op: 'set', offset: 8 })
     hooks.calls.pathTool?.(engine, { op: 'apply' })
     const shot = picture(engine)
-    // all round, just within and beyond the edge that the hole has now
+    // Samples circles just inside and just outside the hole's new edge, in steps of 10°.
     const reds = [15, 19].map(
       (radius) =>
         Array.from({ length: 36 }, (_, i) => {

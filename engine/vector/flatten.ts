@@ -33,7 +33,10 @@ import { fittedFields, joinedNetworks, networkBox, networkOfPath, transformedNet
 import { StyleTable } from './styles.ts'
 import { lookOf, modesWithin, placeOf, shownAmong, targetsOf } from './targets.ts'
 
-/** Cleared when a shape becomes a free path: fields that only shaped it before. */
+/**
+ * Fields that only shapes such as rectangles, ellipses and stars use. They are cleared when a shape becomes a free
+ * path.
+ */
 export const SHAPE_ONLY: Partial<NodeChange> = {
   cornerRadius: undefined,
   rectangleCornerRadiiIndependent: undefined,
@@ -53,7 +56,10 @@ export const SHAPE_ONLY: Partial<NodeChange> = {
   borderStrokeWeightsIndependent: undefined,
 }
 
-/** A layer's paints and the box that they fill, which `m` puts into the common space. */
+/**
+ * Paints and the layer that they come from. `size` is the size of the layer's box, which the paints fill, and `m`
+ * converts from the layer's coordinates to those of the flattened path.
+ */
 interface Filling {
   layer: Layer
   paints: readonly Paint[]
@@ -61,21 +67,24 @@ interface Filling {
   m: Matrix
 }
 
-/** A line that became an area has no weight, ends or dashes left. */
+/** Clears the fields for stroke width, caps, dashes and similar, for a stroke that has become a filled area. */
 const NO_LINE: Partial<NodeChange> = {
   ...Object.fromEntries(STROKE_LINE_FIELDS.map((field) => [field, undefined])),
   styleIdForStrokeFill: undefined,
   pathTrim: undefined,
 }
 
-/** A painted area, on the way into one common path. */
+/** A painted area that becomes part of a flattened path. */
 export interface FlatPart extends Filling {
   path: PathData
-  /** The ink of the layer's stroke. */
+  /** Whether the area is the layer's stroke, converted to an outline. */
   isLine?: boolean
 }
 
-/** All areas that a layer paints, back to front, in the space of `m`'s target; strokes as areas. */
+/**
+ * Returns all areas that a layer and its children paint, from back to front, transformed by `m`. Strokes are converted
+ * to areas.
+ */
 export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart[] {
   if (!layer.get('visible') || layer.get('type') === 'SLICE') return []
   const place = (path: PathData) => transformPath(path, m)
@@ -106,7 +115,7 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
   return parts.filter((p) => p.path.verbs.length > 0)
 }
 
-/** What children paint, less what a frame's edge or a mask among them hides. */
+/** Returns the areas that children paint, clipped by their frame's edge and by masks among them. */
 function childParts(children: readonly Layer[], m: Matrix, edge: PathData | null): FlatPart[] {
   let seen = edge
   return children.flatMap((child) => {
@@ -136,7 +145,10 @@ const STROKE = [
   'dashPattern',
 ] as const
 
-/** All layers share one stroke, so that the flat path can keep it as a stroke. */
+/**
+ * Whether all layers have the same stroke. The flattened path then keeps it as a stroke, otherwise strokes are
+ * converted to areas.
+ */
 function commonStroke(nodes: readonly DocNode[]): boolean {
   const simple = (n: DocNode) =>
     (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
@@ -147,20 +159,26 @@ function commonStroke(nodes: readonly DocNode[]): boolean {
   return nodes.every((n) => simple(n) && STROKE.every((f) => sameJson(n.get(f), nodes[0].get(f))))
 }
 
-/** Whether a layer can turn into a vector itself, with all that isn't its shape. */
+/**
+ * Whether a layer can become a vector itself and so keep its other fields. Layers with children can't, except boolean
+ * shapes.
+ */
 const isPlain = (node: DocNode): boolean =>
   node.type === 'BOOLEAN_OPERATION' ||
   (node.nodes.length === 0 && node.type !== 'INSTANCE' && node.type !== 'SYMBOL')
 
 function becomeVector(write: Write, node: DocNode, fields: Partial<NodeChange>): string {
-  // joined shapes followed the edges around them one by one
+  // The constraints of a boolean shape are stored in its children, which are removed below. Take them over.
   const ties = node.nodes.length ? tiesOf([node]) : {}
   write.set(node, { ...SHAPE_ONLY, ...ties, ...fields, type: 'VECTOR' })
   for (const operand of [...node.nodes]) write.remove(operand)
   return node.key
 }
 
-/** Shadows turn with their layer: those that fall the same way once `m` is part of its path. Null for no change. */
+/**
+ * Returns a layer's effects for when `m`, such as a rotation, moves from its transform into its path. Transforms the
+ * offsets, so that shadows keep falling in the same direction. Returns null if nothing changes.
+ */
 function turnedEffects(node: DocNode, m: Matrix): Effect[] | null {
   const effects = node.get('effects')
   const upright = Math.abs(m.m00 - 1) + Math.abs(m.m01) + Math.abs(m.m10) + Math.abs(m.m11 - 1) < 1e-6
@@ -175,9 +193,9 @@ function turnedEffects(node: DocNode, m: Matrix): Effect[] | null {
 
 interface FlatPiece {
   net: VectorNetwork
-  /** What its areas are filled with; none without areas. */
+  /** The paints for the areas of this piece. Missing if the piece has no areas. */
   filling?: Filling
-  /** Whose points these are, with their own looks. */
+  /** The layer whose points are kept with their styles, such as caps and corner radii. */
   points?: DocNode
 }
 
@@ -201,7 +219,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     const open = keepStroke && !outline(node).filled ? outline(node).line : EMPTY_PATH
     const parts = flatParts(node, m, !keepStroke)
     if (open.verbs.length) return [{ net: networkOfPath(transformPath(open, m), false) }]
-    // an area without a fill can still get one
+    // Keep an area without a fill, so that the user can add one later.
     if (parts.length === 0 && keepStroke)
       return [{ net: networkOfPath(transformPath(outline(node).line, m)), filling }]
     return parts.map((part) => ({ net: networkOfPath(part.path), filling: part }))
@@ -210,7 +228,8 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const styles = new StyleTable(null)
   const box = fromUnit(pieces.map(({ net }) => networkBox(net)).reduce(union), top.get('strokeWeight'))
   const paintsOf = ({ layer, paints, size, m }: Filling) => {
-    // the shape has one mode for all its variables
+    // The new shape has one set of variable modes. Paints of layers with other modes keep their current colours but
+    // lose their variables.
     const isAlike = layer === top || sameJson(modesWithin(layer, parent), modes)
     const own = isAlike ? paints : paints.map(unboundPaint)
     return inOtherBox(own, size, multiply(invert(m), box), layer.get('strokeWeight'))
@@ -219,7 +238,8 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const areas = pieces.flatMap(({ net, filling }) =>
     filling && net.regions.length ? [paintsOf(filling)] : [],
   )
-  // the path's own fill is what people change: were each area to cover it with another one, nothing would come of that
+  // If each area had its own fill, changing the layer's fill would have no visible effect. Make one of these fills the
+  // layer's.
   const isCovered = areas.length > 0 && !areas.some((paints) => sameJson(paints, own))
   const ground = isCovered ? (areas.findLast((paints) => paints.some(isShown)) ?? areas.at(-1)!) : own
   const net = joinedNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))
@@ -261,7 +281,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     const paints = paintsOf(filling)
     const style = sameJson(paints, ground) ? 0 : styles.with(0, { fillPaints: [...paints] })
     if (!points) return (_: number, region: boolean) => (region ? style : 0)
-    // the layer's radius goes to its points, which keep their ends and handles
+    // Copy the layer's corner radius to its points, which also keep their caps and handles.
     const own = new StyleTable(points)
     const cornerRadius = points.get('cornerRadius') || undefined
     return (old: number, region: boolean) =>
@@ -269,16 +289,19 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   }
 }
 
-/** Whether a layer has more to show than its line. */
+/** Whether a layer paints anything besides its stroke. */
 const showsMore = (node: DocNode): boolean =>
   (node.children.length > 0 && node.type !== 'BOOLEAN_OPERATION') || node.get('fillPaints').some(isShown)
 
-/** Nobody sees that an outline lies so far off: in pixels, and as a share of the line's width. */
+/**
+ * Largest deviation of a simplified outline that isn't visible: in pixels, and as a share of the stroke's width. The
+ * smaller one applies.
+ */
 const STRAY = { most: 0.05, share: 0.01 }
 
 function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const stroked = nodes.flatMap((node) => {
-    // a line beside its mask would show
+    // Skip masks with a fill: the outline of their stroke would become a separate layer, which would be visible.
     if (!hasStroke(node) || (node.get('mask') && showsMore(node))) return []
     const ink = lineInk(node)
     return ink.verbs.length > 0 ? { node, ink } : []
@@ -287,7 +310,8 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
   return it.write('Outline stroke', (write) => {
     const made = stroked.map(({ node, ink: whole }) => {
       const area = united(kit(), [whole]) ?? whole
-      // round corners are worked out in many pieces, and lines of varying width every few pixels: nobody could edit that
+      // Round corners and varying stroke widths produce a point every few pixels. Remove most of them, so that the user
+      // can edit the outline.
       const stray = Math.min(STRAY.most, STRAY.share * node.get('strokeWeight'))
       const ink = withFewerPoints(area, stray)
       const fields = fittedFields(it.doc, networkOfPath(ink), node.laid.transform)
@@ -311,7 +335,7 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
           visible: node.get('visible') ? undefined : false,
           opacity: node.get('opacity'),
           blendMode: node.get('blendMode'),
-          // its shadows stay with the layer
+          // Shadows stay on the original layer.
           effects: node.get('effects').filter(({ type }) => type === 'FOREGROUND_BLUR'),
           type: 'VECTOR',
           name: node.get('name') || 'Vector',
@@ -327,7 +351,7 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
   })
 }
 
-/** Of a large selection the first speak for all. */
+/** Number of selected layers that are checked to decide whether the command is available. */
 const MOST_ASKED = 2000
 const isStroked = (node: DocNode | null) => node !== null && hasStroke(node)
 

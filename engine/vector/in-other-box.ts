@@ -7,8 +7,8 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 import type { fittedFields } from './network.ts'
 
 /**
- * From the unit square of a layer's paints into the space that its box lies in. A line has no height, and paints across
- * it all the same: `weight` is the stroke's.
+ * Returns the matrix from the unit square, in which a layer's paints are defined, to the space of its box. A horizontal
+ * line has no height, so its stroke width `weight` is used instead.
  */
 export function fromUnit({ x, y, width, height }: Box, weight = 0): Matrix {
   const over = gradientBox({ x: width, y: height }, weight)
@@ -16,8 +16,9 @@ export function fromUnit({ x, y, width, height }: Box, weight = 0): Matrix {
 }
 
 /**
- * Gradients and pictures of a layer of `size` that stay where they lie while another box takes them over. `box`: from
- * its unit square into that layer; `weight`: of the layer's stroke. The same list when nothing changes.
+ * Adapts gradients and images to a new box, so that they keep their position on the page. `size` and `weight` are the
+ * size and stroke width of the layer that they come from. `box` converts from the unit square of the new box to that
+ * layer's coordinates. Returns the same array if nothing changes.
  */
 export function inOtherBox(
   paints: readonly Paint[],
@@ -36,7 +37,10 @@ export function inOtherBox(
   return next.some((paint, i) => paint !== paints[i]) ? next : paints
 }
 
-/** A layer's new path and box, and with them the paints that would move along with the box. */
+/**
+ * Returns the fields for a layer's new path and box. Also adapts gradients and images, which would otherwise move with
+ * the box.
+ */
 export function withPaintsInPlace(
   node: DocNode,
   fields: ReturnType<typeof fittedFields>,

@@ -10,7 +10,7 @@ import { installRepeats } from './repeats.ts'
 import { installStrokes } from './strokes.ts'
 import { installVectorize } from './vectorize.ts'
 
-/** Gives the engine its path commands and edit modes. */
+/** Registers the engine's commands and edit modes for paths. */
 export function installVector(hooks: Hooks): void {
   const others = new Set(Object.keys(hooks.commands))
   installBooleans(hooks)
@@ -26,7 +26,7 @@ export function installVector(hooks: Hooks): void {
   }
 }
 
-/** Paths are joined and cut by the drawing module, also where nothing was drawn yet. */
+/** Makes CanvasKit available before a command runs. Path operations need it even if nothing has been drawn yet. */
 const ready = (command: Command): Command => ({
   ...command,
   run(it: EngineInstance, args, refs) {

@@ -2,27 +2,43 @@ import type { Curve } from '../geom/contour.ts'
 import { fitCurves } from '../geom/fit.ts'
 import type { Point } from '../geom/smooth.ts'
 
-/** How far a curve may leave the border it stands for, in pixels. */
+/** Largest distance in pixels between a fitted curve and the traced border. */
 const ERROR = 0.5
-/** Points on either side that tell the way a border takes. */
+/** Number of border points on either side that are used to measure how sharply the border turns. */
 const REACH = 4
-/** A sharper turn within that reach is a corner; the bend of a small circle isn't. */
+/**
+ * Smallest turn, measured over `REACH` points on either side, that counts as a corner: 50°. The curve of a small circle
+ * turns less.
+ */
 const CORNER = (50 / 180) * Math.PI
-/** Further from its border than this, two sides meet in no corner of it. */
+/**
+ * Largest distance in pixels between a computed corner and the traced border. If the corner would be further away, the
+ * border's own point is used.
+ */
 const MOST_MOVED = 2
-/** Long steps need many rounds, which would shrink what is small: so many points get one more. */
+/**
+ * Largest number of smoothing rounds. Nearly horizontal or vertical borders have long pixel steps, which need many
+ * rounds.
+ */
 const MOST_ROUNDS = 12
+/** Number of border points per smoothing round. Small areas get fewer rounds, because smoothing would shrink them. */
 const POINTS_A_ROUND = 12
-/** Areas reach a pixel under their neighbours: a tip that moved further would show the ground. */
+/**
+ * Largest distance in pixels by which smoothing moves a point. Areas overlap by one pixel, so a larger distance could
+ * leave a gap between them.
+ */
 const MOST_SMOOTHED = 0.7
-/** So many points after the picture's edge, a border that it cut off is at least so many pixels away from it. */
+/**
+ * A border counts as cut off by the image's edge if it leaves the edge steeply: `LEAVING` points further on, it must be
+ * at least `LEAST_LEFT` pixels away.
+ */
 const [LEAVING, LEAST_LEFT] = [12, 4]
-/** Beside a corner the smoothing has cut it off. */
+/** Number of points to skip on either side of a corner, because smoothing has rounded them off. */
 const BESIDE = 4
 
 /**
- * Curves along the border of an area of pixels. It runs in steps: they are smoothed away before anything is fitted, or each
- * curve would begin along a step in place of the border.
+ * Converts the border of a traced area to curves. The border follows the edges of pixels, so these steps are smoothed
+ * away first. Otherwise the curves would start in the direction of a step.
  */
 export function loopCurves(loop: readonly Point[], width: number, height: number): Curve[] {
   const count = loop.length
@@ -44,8 +60,9 @@ export function loopCurves(loop: readonly Point[], width: number, height: number
 }
 
 /**
- * The points at which the picture's edge cuts the area off: it goes on showing up to there, or the ground would show. What
- * only touches the edge, as a circle does, leaves it at a small angle and is round there, too.
+ * Returns for each point whether the image's edge cuts the area off there. These points must stay at the edge, or a gap
+ * would show. A shape that only touches the edge, such as a circle, leaves it at a small angle. It isn't cut off and
+ * stays round.
  */
 function cutOff(loop: readonly Point[], width: number, height: number): boolean[] {
   const count = loop.length
@@ -91,7 +108,7 @@ function smoothed(loop: readonly Point[], stays: readonly boolean[]): Point[] {
   })
 }
 
-/** The points at which a smoothed border turns most sharply, and those that are corners anyway. */
+/** Returns the indexes of a border's corners: its sharpest turns, and all points for which `anyway` returns true. */
 function cornersOf(points: readonly Point[], anyway: (i: number) => boolean): number[] {
   const count = points.length
   const turns = points.map(([x, y], i) => {
@@ -116,7 +133,7 @@ function cornersOf(points: readonly Point[], anyway: (i: number) => boolean): nu
   return found
 }
 
-/** Where the sides of a corner meet: the smoothing has moved the corner itself inwards. */
+/** Returns the point where the two sides of a corner would meet. Smoothing has moved the corner itself inwards. */
 function cornerAt(points: readonly Point[], raw: Point, i: number): Point {
   const count = points.length
   const at = (step: number) => points[(i + step + count) % count]!

@@ -7,7 +7,10 @@ import { segmentCurve } from '../geom/chains.ts'
 import { contourPath, contoursOf } from '../geom/contour.ts'
 import type { Matrix } from '../layer.ts'
 
-/** A path as a network: each contour a run of segments, the closed ones one filled region together. */
+/**
+ * Converts a path to a vector network of vertices and segments. With `filled`, all closed contours together form one
+ * region.
+ */
 export function networkOfPath(path: PathData, filled = true): VectorNetwork {
   const net = emptyNetwork()
   const loops: number[][] = []
@@ -48,7 +51,7 @@ export interface NetworkBox {
   height: number
 }
 
-/** The tight box of a network's curves and loose points. */
+/** Returns the smallest box around a network's curves and unconnected points. */
 export function networkBox(net: VectorNetwork): NetworkBox {
   const curves = net.segments.map((s) => segmentCurve(net, s))
   const b = pathBounds(contourPath(curves.map((c) => ({ curves: [c], closed: false, x: c.x0, y: c.y0 }))))
@@ -63,8 +66,8 @@ export function networkBox(net: VectorNetwork): NetworkBox {
 }
 
 /**
- * The fields that store a network drawn in the space of `transform`: its box becomes the layer's, so that the
- * path stays where it is.
+ * Returns the fields that store a network in a layer. `transform` converts from the network's coordinates to those of
+ * the layer's parent. The layer's box is fitted to the network, which keeps its position.
  */
 export function fittedFields(
   doc: Doc,
@@ -89,7 +92,10 @@ export function fittedFields(
   }
 }
 
-/** Networks side by side in one; each keeps its regions. Styles are taken over by `styleOf`. */
+/**
+ * Combines several networks into one, without connecting them. `styleOf` returns the new number for each style; without
+ * it, styles are dropped.
+ */
 export function joinedNetworks(
   parts: readonly { net: VectorNetwork; styleOf?: (style: number, region: boolean) => number }[],
 ): VectorNetwork {
@@ -97,7 +103,7 @@ export function joinedNetworks(
   for (const { net, styleOf = () => 0 } of parts) {
     const v = all.vertices.length
     const s = all.segments.length
-    // one by one: a list spread into arguments overflows the stack when it is long
+    // Push items one by one: spreading a very long array into arguments overflows the stack.
     for (const p of net.vertices) all.vertices.push({ ...p, style: styleOf(p.style, false) })
     for (const g of net.segments) all.segments.push({ ...g, a: g.a + v, b: g.b + v, style: 0 })
     for (const r of net.regions)

@@ -27,19 +27,22 @@ import { fromUnit, inOtherBox } from './in-other-box.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { lookWithin, modesWithin, shownAmong, targetsOf } from './targets.ts'
 
-/** More areas than this are refused: each pair of shapes costs a third of a millisecond. */
+/**
+ * Largest number of areas that shapes can be divided into. More are refused, because each pair of shapes takes a third
+ * of a millisecond.
+ */
 const MOST_FACES = 2000
 
-/** A shape, or a part of one, in the space of what they will lie in. */
+/** A shape or a part of one, in the coordinates of the parent that will contain the result. */
 interface Area {
   path: PathData
   shape: Shape
   box: Bounds
 }
 
-/** What takes part: all that one layer paints in one way. */
+/** The source of an area: the layer and the paints that it is painted with. */
 interface Shape extends Omit<FlatPart, 'path'> {
-  /** The selected layer in which it lies. */
+  /** The selected layer that contains the shape. */
   top: DocNode
 }
 
@@ -56,10 +59,14 @@ function cut(a: Area, b: Area, op: PathOperation): PathData | null {
   return result?.verbs.length ? result : null
 }
 
-/** What people see as shapes in a layer, less what frames and masks hide. A line without an area counts by its ink. */
+/**
+ * Returns the shapes that are visible in a layer, clipped by frames and masks. A stroke counts as a shape only if its
+ * layer has no filled area.
+ */
 function shapesOf(top: DocNode, m: Matrix): Area[] {
   const parts = flatParts(top, m)
-  // each time that a layer shows has a matrix of its own
+  // A repeated layer is painted several times, each time with its own matrix object. The object identifies the
+  // repetition.
   const filled = new Set(parts.flatMap((part) => (part.isLine ? [] : part.m)))
   const shapes: FlatPart[][] = []
   for (const part of parts) {
@@ -121,7 +128,7 @@ function merged(areas: readonly Area[]): Area[] {
   })
 }
 
-/** Loops that lie apart, each with its holes. */
+/** Splits a path into its separate shapes, each with its holes. */
 function pieces(path: PathData): PathData[] {
   const contours = contoursOf(simplified(kit(), path) ?? path)
     .filter((c) => c.curves.length > 0)
@@ -153,7 +160,7 @@ function cleaned(path: PathData, { precision, removeRedundantPoints }: Pathfinde
         return out
       }, [])
     }
-    // What lay between two kept curves is gone: each begins where the one before it ends.
+    // Removed curves leave gaps. Let each curve start at the end of the previous one.
     curves = curves.map((c, i) => {
       const before = curves[(i + curves.length - 1) % curves.length]
       return { ...c, x0: before.x3, y0: before.y3, ...(c.straight ? { x1: before.x3, y1: before.y3 } : {}) }
@@ -195,21 +202,27 @@ function areasFor(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area
   }
 }
 
-/** The front layer's shapes and those behind it; of a single layer its front shape. */
+/**
+ * Splits shapes into those of the front layer and those behind it. If all belong to one layer, `front` is only its
+ * frontmost shape.
+ */
 function parted(shapes: readonly Area[]): { back: readonly Area[]; front: readonly Area[] } {
   const { top } = shapes[shapes.length - 1].shape
   const first = shapes.findIndex(({ shape }) => shape.top === top) || shapes.length - 1
   return { back: shapes.slice(0, first), front: shapes.slice(first) }
 }
 
-/** Whose ties to the edges around it a part of a layer follows: groups leave that to what lies in them. */
+/**
+ * Returns the layer whose constraints a new shape takes over. `layer` is the shape's source inside the selected layer
+ * `top`. Groups are skipped, because their constraints are stored in their children.
+ */
 const standsAs = (layer: Layer, top: DocNode): DocNode => {
   const ups = chain(layer)
   const within = ups.slice(0, ups.indexOf(top) + 1) as DocNode[]
   return within.findLast((up) => !isGroup(shownKind(up))) ?? top
 }
 
-/** How an area is painted that was a part of a shape. */
+/** Returns the paints, opacity and variable modes for a new layer that was part of a shape. */
 function lookOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Partial<NodeChange> {
   const look = {
     ...lookWithin(layer, top),
@@ -224,7 +237,7 @@ function lookOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Par
       strokePaints: [],
       styleIdForStrokeFill: undefined,
     }
-  // words and areas with a fill of their own have no part in the layer's style
+  // Text and areas with their own fills don't use the layer's fill style.
   return paints === layer.get('fillPaints') ? look : { ...look, styleIdForFill: undefined }
 }
 

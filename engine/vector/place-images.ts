@@ -19,7 +19,7 @@ const bytesOf = (hash: string): Uint8Array =>
 const isImage = ({ hash, width, height }: Given<typeof IMAGE>) =>
   /^[0-9a-f]{40}$/i.test(hash) && width > 0 && height > 0
 
-/** Pixels between pictures that are placed together. */
+/** Horizontal space in pixels between images that are placed together. */
 const GAP = 20
 
 export function installPlaceImages(hooks: Hooks): void {

@@ -22,12 +22,12 @@ const FRESH: TransformModifier = {
   visible: true,
 }
 
-/** A modifier with the given members laid over it; anything out of range is brought back in. */
+/** Returns a repeat's settings with the given ones changed, and its count limited to the allowed range. */
 function modified(before: TransformModifier, given: object = {}): TransformModifier {
   const next: TransformModifier = { ...before, ...given }
   const [least, most] = REPEAT_COUNT_RANGE
   if (next.count !== undefined) next.count = Math.round(Math.min(most, Math.max(least, next.count)))
-  // Only rows and columns have an axis.
+  // Only linear repeats use the axis. Reset it for radial ones.
   if (next.repeatType === 'RADIAL') next.axis = 'X'
   return next
 }

@@ -43,7 +43,7 @@ import { targetsOf } from './targets.ts'
 
 type Args = Record<string, unknown>
 
-/** Numbers within their ranges; members that aren't given stay away. */
+/** Returns the numeric settings of `given`, limited to their ranges. Missing and invalid ones are left out. */
 function ranged<K extends string>(given: unknown, ranges: Readonly<Record<K, readonly [number, number]>>) {
   const out: Partial<Record<K, number>> = {}
   if (typeof given !== 'object' || given === null) return out
@@ -93,7 +93,10 @@ function setEndCaps(
   })
 }
 
-/** Strokes are looks: those of layers inside an instance change there as well. */
+/**
+ * Returns the layers whose stroke to change. These may be inside an instance: unlike a shape, a stroke can be
+ * overridden there.
+ */
 function strokedOf(it: EngineInstance, refs: readonly string[]): Layer[] {
   const layers = refs.flatMap((ref) => it.doc.layer(ref) ?? []).filter((l) => l.get('type') !== 'CANVAS')
   if (layers.length === 0) it.refuse({ code: 'nothing-selected' })
@@ -105,7 +108,7 @@ function branches(layer: Layer): boolean {
   return !!net && strokeChains(net).length > 1
 }
 
-/** Dashes and waves have a width of their own. */
+/** Whether the stroke width can vary along a layer's path. Dashed, wavy and branching strokes don't support this. */
 const takesProfile = (layer: Layer): boolean =>
   layer.get('strokePaints').length > 0 &&
   !layer.get('dashPattern')?.length &&
@@ -141,7 +144,10 @@ const OF_BRUSH = {
   scatter: numbersOf(SCATTER_RANGE),
 }
 
-/** What is given, over what the layer says for itself. The rest is as its brush has it, also when that changes. */
+/**
+ * Returns the layer's own brush settings with the given changes. Settings that the layer doesn't override stay unset,
+ * so that they follow later changes of the brush.
+ */
 function brushFields(layer: Layer, given: Given<typeof OF_BRUSH>): Partial<NodeChange> {
   const { direction, orientation = direction } = given.stretch ?? {}
   const back = orientation === 'BACKWARD' || orientation === 'REVERSE'
@@ -243,7 +249,10 @@ const commands: Hooks['commands'] = {
   ),
 }
 
-/** The brush behind an id or the key of one that ships with the program, which is then installed. */
+/**
+ * Returns the brush with an id, or a built-in brush by its key. A built-in brush is added to the file when it is first
+ * used.
+ */
 function brushNode(it: EngineInstance, write: Write, brush: string): DocNode | null {
   const node = it.doc.node(brush)
   if (node) return node.type === 'BRUSH' ? node : null
@@ -256,11 +265,14 @@ function brushNode(it: EngineInstance, write: Write, brush: string): DocNode | n
   )
 }
 
-/** A brush goes by its name and type. */
+/** Returns the file's brush with a name and type, if there is one. */
 const installedAs = (it: EngineInstance, name: string, type: BrushType): DocNode | undefined =>
   brushesOf(it).find((brush) => brush.get('name') === name && (brush.get('brushType') ?? 'STRETCH') === type)
 
-/** A brush made of a layer is never taken for one that is there. */
+/**
+ * Returns a name that no brush of the file and no built-in brush has. Built-in brushes are found by name, so a new
+ * brush must not share theirs.
+ */
 function freeBrushName(it: EngineInstance, name: string): string {
   const taken = new Set([
     ...brushesOf(it).map((brush) => brush.get('name')),
@@ -271,7 +283,7 @@ function freeBrushName(it: EngineInstance, name: string): string {
   return free
 }
 
-/** Brushes live on the hidden page, beside styles and variables. */
+/** Adds a brush to the hidden page that also stores the file's styles and variables. */
 function addBrush(
   it: EngineInstance,
   write: Write,
@@ -301,7 +313,10 @@ const brushesOf = (it: EngineInstance): DocNode[] =>
 const artworkOf = (artwork: unknown): PathData | null =>
   typeof artwork === 'string' ? parsePathText(artwork) : null
 
-/** Black pixels whose alpha is the brush's stroke along an S; null when there is nothing to draw. */
+/**
+ * Renders a preview of a brush along an S-shaped line, in black on a transparent background. Returns null if the brush
+ * has no artwork.
+ */
 function brushPreview(
   it: EngineInstance,
   source: unknown,

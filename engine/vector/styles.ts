@@ -12,14 +12,17 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 
-/** A network as it is stored, in its own box. */
+/** Returns the vector network as stored in a layer, not scaled to the layer's current size. */
 function storedNetwork(layer: Layer): VectorNetwork | null {
   const index = layer.get('vectorData')?.vectorNetworkBlob
   const bytes = index === undefined ? null : layer.node.doc.blob(index)
   return bytes && decodeNetwork(bytes)
 }
 
-/** The network of a line or path, made for a plain LINE; null for other layers. */
+/**
+ * Returns the network of a path. A plain LINE has none stored, so one with its two ends is created. Returns null for
+ * other layers without a network.
+ */
 export function editableNetwork(layer: Layer): VectorNetwork | null {
   const stored = storedNetwork(layer)
   if (stored || layer.get('type') !== 'LINE') return stored
@@ -29,7 +32,7 @@ export function editableNetwork(layer: Layer): VectorNetwork | null {
   return net
 }
 
-/** Style entries of vertices and regions, each combination once. */
+/** The styles that a path's vertices and regions refer to by number. Each combination of fields is stored only once. */
 export class StyleTable {
   readonly entries: NodeChange[]
 
@@ -41,7 +44,10 @@ export class StyleTable {
     return style ? this.entries.find((e) => e.styleID === style) : undefined
   }
 
-  /** The number of a style like another one with some fields changed; undefined drops a field. */
+  /**
+   * Returns the number of a style with some fields changed, and adds this style if it is new. A field set to undefined
+   * is removed. Number 0 means no style.
+   */
   with(style: number, fields: Partial<NodeChange>): number {
     const next: Record<string, unknown> = { ...this.entry(style), ...fields }
     delete next.styleID
@@ -58,14 +64,14 @@ export class StyleTable {
     return styleID
   }
 
-  /** Only what the network still uses. */
+  /** Returns the styles that the network still refers to. */
   used(net: VectorNetwork): NodeChange[] {
     const styles = new Set([...net.vertices, ...net.regions].map((s) => s.style))
     return this.entries.filter((e) => styles.has(e.styleID ?? 0))
   }
 }
 
-/** Stores a network in the box it already has. */
+/** Returns the fields that store a changed network while the layer keeps its box. */
 export function sameBoxFields(
   it: EngineInstance,
   layer: Layer,
@@ -83,7 +89,10 @@ export function sameBoxFields(
   }
 }
 
-/** What gives a plain line a shape at its end alone; it stretches with the line. */
+/**
+ * Returns the path data for a plain line with a cap, such as an arrowhead, only at its end. The data scales with the
+ * line's length.
+ */
 export function endOfLine(doc: Doc, strokeCap: StrokeCap): Pick<NodeChange, 'vectorData'> {
   const net = emptyNetwork()
   net.vertices.push({ x: 0, y: 0, style: 0 }, { x: 100, y: 0, style: 1 })
@@ -102,7 +111,7 @@ export interface Caps {
   end: string
 }
 
-/** The ends of an open, unbranched path; null for all other layers. */
+/** Returns the caps at the start and end of an open, unbranched path; null for other layers. */
 export function capsOf(layer: Layer): Caps | null {
   const type = layer.get('type')
   if (!isPath(type)) return null

@@ -5,10 +5,13 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
-/** Layers that are a path, or become one when their points change. */
+/** Whether layers of this type are paths, or become one when the user edits their points. */
 export const hasPath = (type: string): boolean => isShape(type) || type === 'TEXT_PATH'
 
-/** The stored layers behind references, in painting order; those inside instances can't change their shape. */
+/**
+ * Returns the layers with these ids in paint order. Leaves out layers inside instances, because their shape can't
+ * change. Refuses the command if fewer than `least` layers remain.
+ */
 export function targetsOf(it: EngineInstance, refs: readonly string[], least = 1): DocNode[] {
   const nodes = refs
     .map((ref) => it.doc.node(ref))
@@ -18,13 +21,16 @@ export function targetsOf(it: EngineInstance, refs: readonly string[], least = 1
   return inPaintOrder(nodes)
 }
 
-/** Hidden layers stay as they are where others become one shape, unless all are hidden. */
+/**
+ * Returns the visible layers, or all if none is visible. Commands that merge layers into one shape leave the hidden
+ * ones alone.
+ */
 export function shownAmong(nodes: DocNode[]): DocNode[] {
   const shown = nodes.filter((node) => node.get('visible'))
   return shown.length ? shown : nodes
 }
 
-/** Layers in the order they are painted, back to front, whatever their parents. */
+/** Sorts layers from back to front, as they are painted. They may have different parents. */
 export function inPaintOrder(nodes: readonly DocNode[]): DocNode[] {
   const path = (node: DocNode): number[] => {
     const places: number[] = []
@@ -56,25 +62,28 @@ const LOOK = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /**
- * The modes that hold for a layer and not for others in `parent`, for what goes there with its paints: their variables
- * give the same colours by them.
+ * Returns the variable modes that apply to `layer` but not to `parent`. A new layer in `parent` that takes over the
+ * paints of `layer` needs these modes, or its variables could give other colours.
  */
 export function modesWithin(layer: Layer, parent: DocNode): Pick<NodeChange, 'variableModeBySetMap'> {
   const around = new Set<Layer>(chain(parent))
   const own = chain(layer).filter((up) => !around.has(up))
-  // of two choices the later counts
+  // The modes of inner layers come last, because later entries override earlier ones.
   const entries = own.reverse().flatMap((up) => up.get('variableModeBySetMap')?.entries ?? [])
   return entries.length ? { variableModeBySetMap: { entries } } : {}
 }
 
-/** The look of a layer that is painted as part of another one, which may let the ground shine through. */
+/**
+ * Returns the appearance of a layer that is painted as part of `whole`. Its opacity includes that of all its ancestors
+ * up to `whole`.
+ */
 export function lookWithin(layer: Layer, whole: Layer): Partial<NodeChange> {
   const ups = chain(layer)
   const opacity = ups.slice(0, ups.indexOf(whole) + 1).reduce((left, up) => left * up.get('opacity'), 1)
   return { ...lookOf(layer), opacity }
 }
 
-/** How a layer is painted, for one that takes its place. */
+/** Returns the paints, stroke, effects and opacity of a layer, for another layer that replaces it. */
 export function lookOf(node: Layer): Partial<NodeChange> {
   const look: Record<string, unknown> = {}
   for (const field of LOOK) {

@@ -5,7 +5,10 @@ import { tracePixels } from './trace.ts'
 const SIDE = 120
 const OPTIONS = { mode: 'FULL_COLOR', colors: 4, grays: 4, threshold: 0.5 } as const
 
-/** The outline of what `isIn` says is black, on a white ground, at points along its curves. */
+/**
+ * Traces a black shape on a white background. `isIn` says which pixels are black. Returns points along the shape's
+ * outline and the number of its curves.
+ */
 function outline(isIn: (x: number, y: number) => boolean) {
   const pixels = new Uint8ClampedArray(SIDE * SIDE * 4).fill(255)
   for (let i = 0; i < SIDE * SIDE; i++)

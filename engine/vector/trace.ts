@@ -6,11 +6,15 @@ import { loopCurves } from './loops.ts'
 
 const MOST_LOOPS = 3000
 const MOST_POINTS = 20_000
-/** Areas below this many pixels go to a neighbour. */
+/** Areas with fewer pixels than this are merged into a neighbouring area. */
 const SPECK = 16
 const NONE = 255
 
-/** Shapes of even colour for a picture, the largest first; each lies a little under the next. */
+/**
+ * Traces an image as shapes of a single colour each, the largest first. Each shape extends slightly under the next, so
+ * that no gaps show. If there are too many shapes or points, the image is traced at a lower resolution and `exceeded`
+ * is true.
+ */
 export function tracePixels(image: EnginePixels, options: TraceOptions): Traced {
   const full = atFullStrength(image)
   const first = traceAt(full, options)
@@ -27,14 +31,17 @@ export function tracePixels(image: EnginePixels, options: TraceOptions): Traced 
   }
 }
 
-/** How opaque the most opaque pixel is: what the whole layer is, from 0 to 1. */
+/** Returns the opacity of the most opaque pixel, from 0 to 1. This is taken as the opacity of the whole layer. */
 export function strengthOf({ pixels }: EnginePixels): number {
   let most = 0
   for (let i = 3; i < pixels.length && most < 255; i += 4) most = Math.max(most, pixels[i])
   return most / 255
 }
 
-/** Pixels of a faint layer would count as clear ones. */
+/**
+ * Scales the opacity of all pixels so that the most opaque one becomes fully opaque. Otherwise the pixels of a faint
+ * layer would count as transparent.
+ */
 function atFullStrength(image: EnginePixels): EnginePixels {
   const strength = strengthOf(image)
   if (strength === 0 || strength === 1) return image
@@ -61,7 +68,7 @@ function traceAt(image: EnginePixels, options: TraceOptions, anyway = false): Tr
     const loops = bordersOf(label)
     count += loops.length
     for (const loop of loops) points += loop.length
-    // known before any curve is fitted, which takes most of the time
+    // Check the limits before fitting curves, which takes most of the time.
     if (!anyway && (count > MOST_LOOPS || points > MOST_POINTS * 40)) return null
     found.push({ label, loops })
   }
@@ -102,12 +109,13 @@ function halved({ pixels, width, height }: EnginePixels): EnginePixels {
   return { pixels: out, width: w, height: h }
 }
 
-// ---------------------------------------------------------------- colours
-
 type Lab = Triple
 const BINS = 2 ** 15
 
-/** Pixels whose neighbours look the same, and whether most of the picture is such: a drawing, not a photo. */
+/**
+ * Finds pixels that look like their direct neighbours. `most` is true if they are the majority, as in a drawing but not
+ * in a photo.
+ */
 function evenness(pixels: Uint8ClampedArray, width: number, height: number) {
   const isEven = new Uint8Array(width * height)
   let [even, seen] = [0, 0]
@@ -136,7 +144,7 @@ function evenness(pixels: Uint8ClampedArray, width: number, height: number) {
   return { isEven, most: even * 2 > seen }
 }
 
-/** Each pixel's place in a small palette; see-through ones have none. */
+/** Chooses a small palette and returns each pixel's index in it. Transparent pixels get `NONE`. */
 function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions) {
   const labels = new Uint8Array(width * height).fill(NONE)
   if (options.mode === 'BLACK_WHITE') {
@@ -145,7 +153,7 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
       const y = 0.2126 * pixels[i * 4] + 0.7152 * pixels[i * 4 + 1] + 0.0722 * pixels[i * 4 + 2]
       labels[i] = y / 255 < options.threshold ? 0 : 1
     }
-    // white too: the shapes lie over the picture, which would show in the gaps
+    // White areas become shapes too. The shapes are placed over the original image, which would show through gaps.
     const palette: [number, number, number][] = [
       [0, 0, 0],
       [255, 255, 255],
@@ -153,7 +161,8 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
     return { labels, palette }
   }
   const grey = options.mode === 'GRAYSCALE'
-  // Fifteen bits of colour: nearby shades count together and the clusters see thousands, not millions.
+  // Keep 5 bits per colour channel. This merges similar shades, so that the clustering handles thousands of shades
+  // instead of millions of pixels.
   const bins = { n: new Float64Array(BINS), rgb: new Float64Array(BINS * 3), even: new Float64Array(BINS) }
   const seen: number[] = []
   const { isEven, most } = evenness(pixels, width, height)
@@ -177,7 +186,8 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
     const [r, g, b] = [bins.rgb[key * 3] / n, bins.rgb[key * 3 + 1] / n, bins.rgb[key * 3 + 2] / n]
     return {
       n,
-      // where two plain areas meet, their mix is no colour of its own
+      // Whether the shade may become a palette colour. In a drawing, a shade that only occurs at the border of two
+      // plain areas is a mixture of their colours.
       own: !most || bins.even[key] > 0,
       rgb: [r, g, b] as [number, number, number],
       lab: rgbToOklab({ r: r / 255, g: g / 255, b: b / 255 }),
@@ -191,7 +201,7 @@ function labelled({ pixels, width, height }: EnginePixels, options: TraceOptions
   return { labels, palette }
 }
 
-/** Closer shades, squared, are one to the eye. */
+/** Square of the colour distance below which two shades look the same. */
 const SAME_SHADE = 0.02 ** 2
 
 function clustered(
@@ -200,7 +210,8 @@ function clustered(
 ) {
   const far = (a: Lab, b: Lab) => (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2
   const centres: Lab[] = []
-  // Seeds: the most common shade, then always the one that the palette misses most.
+  // Start the palette with the most common shade. Then keep adding the shade that differs most from the palette,
+  // weighted by how common it is.
   const missed = new Float64Array(shades.length).fill(Number.POSITIVE_INFINITY)
   while (centres.length < Math.min(count, shades.length)) {
     let [best, score] = [0, -1]
@@ -247,12 +258,10 @@ function clustered(
   return { home, palette }
 }
 
-// ---------------------------------------------------------------- areas
-
-/** Gives areas of a few pixels to whatever surrounds them. */
+/** Merges areas of only a few pixels into the neighbouring area that they touch most. */
 function withoutSpecks(labels: Uint8Array, width: number, height: number): void {
   const seen = new Uint8Array(labels.length)
-  /** An area's pixels; those from `next` on haven't been looked around yet. */
+  /** Pixels of the current area. The neighbours of those from index `next` on haven't been checked yet. */
   const area = new Int32Array(labels.length)
   const around = new Int32Array(256)
   const neighbours: number[] = []
@@ -287,8 +296,9 @@ function withoutSpecks(labels: Uint8Array, width: number, height: number): void 
 }
 
 /**
- * Finds the loops round the pixels of a label, as the middles of their edges. Pixels of later layers beside it count
- * in, so that no hairline shows between two shapes.
+ * Returns a function that finds the outlines of all areas with a label. The points of an outline are the midpoints of
+ * pixel edges. Adjacent pixels of shapes that are painted later are included, so that the shapes overlap and no thin
+ * gaps show.
  */
 function bordersIn(
   labels: Uint8Array,
@@ -308,7 +318,8 @@ function bordersIn(
       (y < height - 1 && labels[i + width] === label)
     )
   }
-  // Only top edges start a loop. One walk over the picture finds those of all labels.
+  // Every outline has a top edge, so it is enough to start at these. One pass over the image finds the top edges for
+  // all labels.
   const tops: number[][] = Array.from({ length: 256 }, () => [])
   const begin = (label: number, x: number, y: number) => {
     const i = y * width + x
@@ -325,7 +336,8 @@ function bordersIn(
       if (y < height - 1 && labels[i + width] !== own) begin(labels[i + width], x, y)
     }
   }
-  // Walks along pixel edges with the area on the right.
+  // Marks where a top edge was already followed. Outlines are followed along the pixel edges, with the area on the
+  // right.
   const done = new Uint8Array((width + 1) * (height + 1))
   return (label) => {
     done.fill(0)
@@ -341,7 +353,7 @@ function bordersIn(
         loop.push([px + dx / 2, py + dy / 2])
         px += dx
         py += dy
-        // The pixels ahead, left and right of the way.
+        // Check the two pixels ahead, to the left and right of the current direction.
         const left = inside(label, px + (dx + dy - 1) / 2, py + (dy - dx - 1) / 2)
         const right = inside(label, px + (dx - dy - 1) / 2, py + (dy + dx - 1) / 2)
         if (left && right) [dx, dy] = [dy, -dx]

@@ -15,7 +15,7 @@ import { fittedFields, networkOfPath } from './network.ts'
 import { placeOf } from './targets.ts'
 import { strengthOf, tracePixels } from './trace.ts'
 
-/** How a picture mixes with what lies below: by itself, or by its one fill. */
+/** Returns the blend mode for the traced shapes: the layer's own or, if it has none, that of its only visible fill. */
 function blendOf(node: DocNode): BlendMode {
   const own = node.get('blendMode')
   const fills = node.get('fillPaints').filter(isShown)
@@ -84,7 +84,8 @@ export const vectorizeCalls = {
     if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
     const step = it.busy ? null : OpenStep.begin(it, 'Vectorize', () => close(it, false))
     if (!step) return { status: 'busy' }
-    // the picture shows the layer as it lies on the page, turned and mirrored
+    // The image shows the layer as it appears on the page, including rotation and mirroring. So the new frame isn't
+    // rotated and covers the layer's bounds on the page.
     const { x, y, width, height } = placedBox(it.doc.pageMatrix(node), node.laid.size)
     const frame = step.write.create(
       node.parent,

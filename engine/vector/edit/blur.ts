@@ -12,11 +12,16 @@ export type BlurHandle = 'START' | 'END'
 
 const REACH = 8
 
-/** Where a progressive blur starts and ends: two handles in the layer's box. */
+/**
+ * Edit mode for a progressive blur, with two draggable handles for where the blur starts and ends in the layer's box.
+ */
 export class BlurEdit implements InputMode {
   private step: OpenStep | null = null
   private held: BlurHandle | null = null
-  /** The list in which the effect has its place. */
+  /**
+   * The effects list that `index` refers to. When another client changes the effects, comparing with this list finds
+   * the blur again.
+   */
   private known: readonly Effect[]
 
   constructor(

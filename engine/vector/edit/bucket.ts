@@ -9,11 +9,14 @@ import { type Drag, OpenStep, wayBetween } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 
-/** The front path that has an area under a page point. */
+/** Returns the frontmost edited path that encloses an area under a page point. */
 export const pathWithAreaAt = (edit: VectorEdit, at: Vector): EditedPath | undefined =>
   edit.paths.findLast((path) => areaAt(areasOf(path.net), path.toLayer(at)) >= 0)
 
-/** Fills or empties the areas that the pointer touches, all of them as the first. */
+/**
+ * The paint bucket's drag. If the first area under the pointer is empty, it fills all areas that the pointer crosses;
+ * otherwise it empties them.
+ */
 export class FillingAreas implements Drag {
   private fills: boolean | null = null
 
@@ -22,7 +25,7 @@ export class FillingAreas implements Drag {
     private readonly step: OpenStep,
     private readonly path: EditedPath,
     private readonly areas: Areas,
-    /** Each area's style; null where it is empty */
+    /** Style number of each area's fill; null for empty areas */
     private readonly styles: (number | null)[],
     private last: PointerInput,
   ) {}
@@ -32,7 +35,7 @@ export class FillingAreas implements Drag {
     const step = path && OpenStep.begin(edit.it, 'Fill area')
     if (!path || !step) return null
     const areas = areasOf(path.net)
-    // a loop of the pen is a region without paints: to the eye it is empty
+    // The pen also creates regions without paints. They look empty, so they count as empty.
     const painted = path.node.get('fillPaints').some(isShown)
     const regions = regionPaths(path.net, { radiusOf: () => 0 }).filter(
       ({ style }) => painted || path.table.entry(style)?.fillPaints,

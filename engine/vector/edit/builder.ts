@@ -17,13 +17,13 @@ import type { EditedPath } from './path.ts'
 
 const own = (style: number) => style
 
-/** A path's network in the front layer's space. */
+/** Returns a path's network in the coordinates of the front layer. */
 const seenFrom = (front: EditedPath, path: EditedPath): VectorNetwork =>
   path === front ? path.net : transformedNetwork(path.net, multiply(invert(front.matrix), path.matrix))
 
 const kept = new WeakMap<VectorEdit, { nets: VectorNetwork[]; areas: Areas }>()
 
-/** The areas that all edited paths enclose together, in the front layer's space. */
+/** Returns the areas that all edited paths together enclose, in the coordinates of the front layer. */
 function commonAreas(edit: VectorEdit, front: EditedPath): Areas {
   const nets = edit.paths.map(({ net }) => net)
   const known = kept.get(edit)
@@ -37,7 +37,7 @@ function commonAreas(edit: VectorEdit, front: EditedPath): Areas {
   return areas
 }
 
-/** The area that a press there would take, in the front layer's space. */
+/** Returns the area that a click at a page point would select, in the coordinates of the front layer. */
 export function builderAreaAt(edit: VectorEdit, at: Vector): PathData | undefined {
   const front = edit.paths.at(-1)
   const areas = front && commonAreas(edit, front)
@@ -45,8 +45,9 @@ export function builderAreaAt(edit: VectorEdit, at: Vector): PathData | undefine
 }
 
 /**
- * Joins the areas of all edited layers that the pointer crosses; with Alt it takes them away, and a mere press
- * gives one a border of its own. All ends in the front layer, and looks as it did where nothing was touched.
+ * The shape builder's drag. It merges the areas that the pointer crosses, across all edited layers. With Alt it deletes
+ * these areas, and a click without dragging detaches a single area. The front layer receives the result and the other
+ * layers are removed. Untouched areas keep their appearance.
  */
 export class BuildingShape implements Drag {
   private readonly touched = new Set<number>()
@@ -67,7 +68,7 @@ export class BuildingShape implements Drag {
     return front ? new BuildingShape(edit, front, commonAreas(edit, front), e) : null
   }
 
-  /** What the pointer has crossed, in the front layer's space. */
+  /** Outlines of the areas that the pointer has crossed, in the coordinates of the front layer. */
   get shown(): PathData[] {
     return [...this.touched].map((i) => this.areas.paths[i])
   }
@@ -114,8 +115,8 @@ export class BuildingShape implements Drag {
   }
 
   /**
-   * The path's own fill is what people change: once areas with other ones cover it everywhere, that of the joined area
-   * takes its place.
+   * Makes the joined area's fill the fill of the whole layer if every area has a fill of its own. Otherwise changing
+   * the layer's fill would have no visible effect.
    */
   private uncover(write: Write, joined: number): void {
     const { front } = this
@@ -130,7 +131,7 @@ export class BuildingShape implements Drag {
         region.style = front.table.with(region.style, { fillPaints: undefined })
   }
 
-  /** The fills that show on each area, as styles of the front layer; null for holes. */
+  /** Returns the visible fill of each area as a style number of the front layer; null for holes. */
   private styles(): (number | null)[] {
     const { edit, front, areas } = this
     const ground = JSON.stringify(front.node.get('fillPaints'))
@@ -149,7 +150,10 @@ export class BuildingShape implements Drag {
     })
   }
 
-  /** Joined areas lose what lay between them; areas taken away also lose the border that no filled one has. */
+  /**
+   * Returns the segments to remove. Merging removes the borders between the crossed areas. With `away`, a border of a
+   * crossed area is removed unless a filled area still needs it.
+   */
   private linesThatGo(away: boolean, styles: readonly (number | null)[]): Set<number> {
     const sides = new Map<number, number[]>()
     for (const [i, { loops }] of this.areas.faces.entries())

@@ -16,14 +16,17 @@ import { SLACK } from './moves.ts'
 import type { EditedPath } from './path.ts'
 import { pickAt } from './pick.ts'
 
-/** Gives each path that meets at a vertex an end of its own there. */
+/**
+ * Disconnects the segments that meet at a vertex: all but the first get their own copy of the vertex. Regions lose the
+ * outlines that are opened by this.
+ */
 function openVertex(source: VectorNetwork, vertex: number): VectorNetwork {
   const net = copyNetwork(source)
   const [, ...others] = meetings(net)[vertex]
   for (const i of others) {
     const own = net.vertices.push({ ...net.vertices[vertex] }) - 1
     const s = net.segments[i]
-    // A loop of one segment starts and ends here: only its end lets go.
+    // This segment may start and end at the vertex. Then only its end moves to the copy.
     if (s.b === vertex) s.b = own
     else s.a = own
   }
@@ -34,7 +37,9 @@ function openVertex(source: VectorNetwork, vertex: number): VectorNetwork {
   return net
 }
 
-/** A press opens the path where it is; a pulled line cuts all it crosses. */
+/**
+ * The cut tool's drag. A click opens the path at the clicked position; a dragged line cuts every path that it crosses.
+ */
 export class Cutting implements Drag {
   to: Vector | null = null
 
@@ -75,8 +80,9 @@ export class Cutting implements Drag {
 }
 
 /**
- * Closed areas that the knife goes through fall into parts, each closed along the cut. Where it stops in one that shows a
- * fill, that stays whole: without its border the fill would be gone. All else is opened.
+ * Cuts a path along the line from `a` to `b`. Areas that the line crosses completely become separate closed parts. If
+ * the line ends inside a filled area, this area stays whole, because opening its border would remove the fill. All
+ * other segments are opened where the line crosses them.
  */
 function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
   const knife = straightCurve(a.x, a.y, b.x, b.y)
@@ -111,7 +117,7 @@ function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): Vecto
   for (let i = 0; i < open.segments.length; i++) {
     if (kept.has(i)) continue
     const along = crossings(segmentCurve(open, open.segments[i]), knife).map(([t]) => t)
-    // the rest of the segment becomes the last one, and has its turn
+    // Splitting appends the rest of the segment to the list, so a later iteration checks the rest for more crossings.
     const t = Math.min(...along.filter((t) => t > 1e-3 && t < 1 - 1e-3))
     if (t < 1) {
       open = openVertex(open, splitSegment(open, i, t))
@@ -122,10 +128,10 @@ function cutAlong({ net, table, node }: EditedPath, a: Vector, b: Vector): Vecto
   return joinedNetworks([open, ...parts].map((net) => ({ net, styleOf })))
 }
 
-/** CSS pixels of the eraser's radius. */
+/** Radius of the eraser in CSS pixels. */
 export const ERASER = 10
 
-/** Takes away what a disc covers. */
+/** The eraser's drag: removes the parts of paths that are covered by a disc around the pointer. */
 export class Erasing implements Drag {
   private readonly step: OpenStep | null
 
@@ -187,7 +193,8 @@ function erased(source: VectorNetwork, p: Vector, r: number): VectorNetwork {
     let [from, to] = [-1, -1]
     for (let k = 0; k <= steps; k++) {
       if (!covers(k / steps)) {
-        // where it comes by again, the next place on the way finds it
+        // Only the first covered part of a segment is removed at once. If the curve enters the disc again, the next
+        // pointer position removes that part.
         if (from >= 0) break
         continue
       }

@@ -18,10 +18,12 @@ import { pickAt, shownHandles } from './pick.ts'
 import { widthMarks } from './width.ts'
 
 const BLUE = 'selection'
-/** Tools that act on the point or segment under the pointer. */
+/** Tools that act on the point or segment under the pointer. It is highlighted while one of them is active. */
 const PICKING = new Set(['MOVE', 'PEN', 'BEND', 'CUT'])
 
-/** Lines, points and handles over the canvas, in CSS pixels. */
+/**
+ * Draws the edited paths with their points and handles over the canvas, and a preview of what the current tool does.
+ */
 export function drawEdit(edit: VectorEdit, pen: ChromePen): void {
   const { camera } = edit.it
   const view: Matrix = { m00: camera.zoom, m01: 0, m02: camera.x, m10: 0, m11: camera.zoom, m12: camera.y }
@@ -73,7 +75,7 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   }
   if (!pointerAt) return
   const at = edit.it.toScreen(pointerAt.x, pointerAt.y)
-  // a pointer that left the canvas is told as lying far off its corner
+  // A pointer that has left the canvas is reported with a position far outside its top left corner.
   if (at.x < -1000) return
   if (edit.tool === 'ERASE') pen.dot(at.x, at.y, ERASER, 'textSelection', BLUE)
   const v = edit.tool === 'PEN' && running?.path.net.vertices[running.vertex]
@@ -81,7 +83,7 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const { path, out } = running
   const a = path.toScreen(v.x, v.y)
   const c = path.toScreen(v.x + out.x, v.y + out.y)
-  // The segment that the next press would draw, and the handle that bends it.
+  // Draws the last point's handle, then a preview of the segment that the next click would add.
   if (out.x || out.y) {
     pen.line(a.x, a.y, c.x, c.y, BLUE)
     pen.dot(c.x, c.y, 3, 'handleFill', 'handleStroke')
@@ -90,7 +92,10 @@ function drawGesture(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   if (!drag) drawLine(pen, new Pen().move(a.x, a.y).cubic(c.x, c.y, to.x, to.y, to.x, to.y).path())
 }
 
-/** The areas that the tool has taken, or would take with a press. */
+/**
+ * Highlights the areas that the shape builder has selected, or the area that a click with the shape builder or paint
+ * bucket would change.
+ */
 function drawAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const { drag, pointerAt, tool } = edit
   if (!pointerAt) return

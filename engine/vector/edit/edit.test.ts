@@ -26,7 +26,7 @@ beforeAll(async () => {
 
 type Keys = Partial<Pick<PointerInput, 'shift' | 'alt' | 'primary' | 'clicks'>>
 
-/** At 100 %, so that page units are pixels. */
+/** Creates a pointer event at 100 % zoom, where page units equal CSS pixels. */
 const pointerAt = (type: PointerType, [x, y]: readonly [number, number], keys: Keys = {}): PointerInput => ({
   type,
   x,
@@ -45,7 +45,7 @@ const pointerAt = (type: PointerType, [x, y]: readonly [number, number], keys: K
   ...keys,
 })
 
-/** A hand on the canvas. */
+/** Simulates a user's pointer and keyboard input in a vector edit. */
 class Hand {
   constructor(readonly edit: VectorEdit) {}
 
@@ -53,7 +53,7 @@ class Hand {
     this.edit.pointer(pointerAt(type, at, keys))
   }
 
-  /** Presses at the first place, passes through the others and lets go at the last. */
+  /** Drags from the first position through the others, and releases at the last one. */
   pull(places: readonly (readonly [number, number])[], keys: Keys = {}) {
     this.send(PointerType.DOWN, places[0], keys)
     for (const place of places.slice(1)) this.send(PointerType.MOVE, place, keys)
@@ -90,7 +90,7 @@ function edited(layers: Drawn[], tool = 'MOVE'): { engine: EngineInstance; edit:
   return { engine, edit, hand: new Hand(edit) }
 }
 
-/** Where a layer's path lies on the page. */
+/** Returns the bounds of a layer's path on the page: left, top, right, bottom. */
 function onPage(engine: EngineInstance, node: DocNode) {
   const b = pathBounds(outline(node).line)
   const { m02, m12 } = engine.doc.pageMatrix(node)
@@ -226,7 +226,8 @@ describe('moving points', () => {
       [253, 222],
     ])
     expect(onPage(engine, first(engine))).toEqual([100, 100, 250.5, 222])
-    // the polygon's top stands at 330, away from the edges and the middle of no other box
+    // The polygon's top point is at x = 330. Snapping to objects is off, so only this point can attract the dragged
+    // one.
     engine.view.snapToObjects = false
     hand.pull([
       [250.5, 222],
@@ -297,12 +298,12 @@ describe('moving points', () => {
     hand.click(100, 100)
     runCommand(engine, 'DELETE')
     expect(edit.paths[0].net.segments).toHaveLength(2)
-    // layers that are named are meant
+    // Layers given in `refs` are deleted as a whole, whatever points are selected.
     runCommand(engine, 'DELETE', { refs: [edit.paths[1].node.key] })
     expect(engine.doc.pages[0].nodes).toHaveLength(1)
     engine.choose(engine.selection)
     expect(engine.mode).toBe(edit)
-    // another choice in a list or a menu ends it
+    // Selecting another layer in the layer list or a menu ends vector editing.
     engine.choose(['0:1'])
     expect(engine.mode).toBeNull()
   })
@@ -388,7 +389,7 @@ describe('the pen', () => {
     hand.click(60, 60)
     expect(edit.paths[0].net).toMatchObject({ vertices: { length: 3 }, segments: { length: 2 } })
     expect(edit.paths[0].net.segments.at(-1)).toMatchObject({ a: 1, b: 2 })
-    // an ended path stays ended
+    // Undo doesn't resume a path that was ended with Escape.
     hand.press('Escape')
     undone()
     expect(edit.running).toBeNull()
@@ -548,7 +549,10 @@ describe('other tools', () => {
     expect(onPage(engine, first(engine))).toEqual([100, 100, 250, 250])
   })
 
-  /** The colour on the page at some places, as "rgb" in ones and noughts; "-" where nothing is. */
+  /**
+   * Returns the colours at some positions on the page, each as three digits (0 or 1) for red, green and blue, or "-"
+   * where nothing is painted.
+   */
   const colours = (engine: EngineInstance, ...places: [number, number][]) =>
     places.map(([x, y]) => {
       const [r, g, b] = hooks.calls.renderRegionPixels!(engine, {

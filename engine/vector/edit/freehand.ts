@@ -27,7 +27,7 @@ interface DrawSettings {
   weight?: number
   kind?: 'BASIC' | 'DYNAMIC'
   dynamic?: Partial<DynamicStroke>
-  /** A BRUSH layer */
+  /** Id of the BRUSH node whose artwork follows the stroke */
   brush?: string | null
 }
 export type DrawTool = 'PENCIL' | 'BRUSH'
@@ -38,7 +38,7 @@ export function setDrawSettings(it: EngineInstance, given: Record<string, unknow
   settings.set(it, { ...settings.get(it), ...given })
 }
 
-/** `ink` is the colour until somebody chooses one. */
+/** Returns the stroke fields for a new drawing. `ink` is the colour to use if the user hasn't chosen one. */
 function strokeFields(it: EngineInstance, tool: DrawTool, ink: Color): Partial<NodeChange> {
   const own = settings.get(it)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
   const [low, high] = DRAW_WEIGHT_RANGE
@@ -57,13 +57,14 @@ function strokeFields(it: EngineInstance, tool: DrawTool, ink: Color): Partial<N
   }
 }
 
-/** CSS pixels: how far the curves may leave the drawn points, and how near ends must come to close. */
+/** Largest distance in CSS pixels between the drawn points and the curves that are fitted to them. */
 const ERROR = 2
+/** A stroke is closed if its ends are less than this many CSS pixels apart. */
 const CLOSING = 8
-/** So near a stroke, a press with Alt takes its settings. */
+/** How close to an existing stroke an Alt+click must be to copy its settings, in CSS pixels. */
 const REACH = 4
 
-/** Drawing by hand: each stroke becomes a path of its own. */
+/** Edit mode of the pencil and the brush. Each stroke drawn by the user becomes a separate vector layer. */
 export class Freehand implements InputMode {
   private points: Point[] = []
   private ink: Color = { r: 0, g: 0, b: 0, a: 1 }
@@ -128,7 +129,7 @@ export class Freehand implements InputMode {
     step.commit()
   }
 
-  /** Alt takes the settings from a stroke that is there. */
+  /** Copies the settings of the stroke under the pointer (colour, width, brush) to the drawing tool, for Alt+click. */
   private sample(e: PointerInput): boolean {
     const it = this.it
     const under = it.shownPage
@@ -180,7 +181,7 @@ export class Freehand implements InputMode {
     this.live.end()
   }
 
-  /** Another window came up: nobody draws the same line twice. */
+  /** Keeps the unfinished stroke when the window loses focus: a freehand line can't be drawn the same way again. */
   blur(): void {
     this.finish()
   }

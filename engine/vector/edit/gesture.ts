@@ -3,14 +3,17 @@ import type { PointerInput } from '../../kernel.ts'
 import type { Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 
-/** What a press began; it lives until the pointer is let go. */
+/** A drag of the pointer, from the press of the button until its release or a cancellation. */
 export interface Drag {
   move(e: PointerInput): void
   release(e: PointerInput): void
   cancel(): void
 }
 
-/** One undo step over several events. Others may end it: then there is nothing left to write, keep or take back. */
+/**
+ * An undo step that collects the changes of several input events. Other code may end it early; `commit` and `cancel`
+ * then change nothing, and `write` throws.
+ */
 export class OpenStep {
   private constructor(
     private readonly it: EngineInstance,
@@ -18,11 +21,11 @@ export class OpenStep {
   ) {}
 
   /**
-   * Null while somebody else's step is open: the canvas then only selects. `undone` makes it the step of a preview, which
-   * pointer and focus leave alone: it hears of an undo, which means "not this one", and closes.
+   * Opens an undo step. Returns null if another step is open or the file is read-only. Passing `undone` makes the step
+   * a preview: pointer input and a loss of focus don't end it, and undo calls `undone`, which discards the preview.
    */
   static begin(it: EngineInstance, label: string, undone?: () => void): OpenStep | null {
-    // The engine also calls itself busy while the mode that asks here is dragging.
+    // Don't check `it.busy` here: it is also true while the edit mode that calls this function is dragging.
     if (it.steps.open !== null || it.readOnly) return null
     const step = new OpenStep(it, it.steps.begin('gesture', label))
     if (undone) it.steps.preview = undone
@@ -49,17 +52,20 @@ export class OpenStep {
   }
 }
 
-/** A line held to steps of 45°. */
+/** Returns the point nearest to `to` whose direction from `from` is a multiple of 45°. */
 export function held45(from: Vector, to: Vector): Vector {
   const angle = Math.round(Math.atan2(to.y - from.y, to.x - from.x) / (Math.PI / 4)) * (Math.PI / 4)
   const length = (to.x - from.x) * Math.cos(angle) + (to.y - from.y) * Math.sin(angle)
   return { x: from.x + Math.cos(angle) * length, y: from.y + Math.sin(angle) * length }
 }
 
-/** CSS pixels between two places that are looked at on the pointer's way. */
+/** Largest distance in CSS pixels between two points that `wayBetween` returns. */
 const STRIDE = 3
 
-/** Page points from one event to the next, the last included: a quick hand reports few places. */
+/**
+ * Returns page points along the line between two pointer events, including the last. Without them, a fast drag would
+ * skip what is between two reported positions.
+ */
 export function wayBetween(from: PointerInput, to: PointerInput): Vector[] {
   const steps = Math.max(1, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / STRIDE))
   const [a, b] = [from.page, to.page]

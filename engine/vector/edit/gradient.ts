@@ -16,7 +16,7 @@ const UNIT: Box = { x: 0, y: 0, width: 1, height: 1 }
 
 type Field = 'fillPaints' | 'strokePaints'
 
-/** Both ends of a gradient's line and the end of its width, in the layer's own space. */
+/** The start and end of a gradient's line, and the handle that sets its width, in layer coordinates. */
 export type Handles = [start: Vector, end: Vector, side: Vector]
 
 export function gradientHandles(transform: Matrix | undefined, box: Box): Handles {
@@ -24,7 +24,7 @@ export function gradientHandles(transform: Matrix | undefined, box: Box): Handle
   return [apply(back, 0, 0.5), apply(back, 1, 0.5), apply(back, 0.5, 1)]
 }
 
-/** The transform whose handles lie there. */
+/** Returns the gradient transform for given handle positions. */
 function gradientTransform([a, b, side]: Handles, box: Box): Matrix {
   const middle = { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
   const down = { x: (side.x - middle.x) * 2, y: (side.y - middle.y) * 2 }
@@ -42,8 +42,9 @@ function gradientTransform([a, b, side]: Handles, box: Box): Matrix {
 const middleOf = ([a, b]: Handles): Vector => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
 
 /**
- * Moves one handle; the width turns and grows with the line, and is itself only pulled across it. A `round` gradient has
- * its centre for a first handle: it takes the others along, and the end sets the radius around it.
+ * Moves one handle of a gradient. If an end of the line moves, the width handle turns and scales with the line. The
+ * width handle itself moves only at a right angle to the line. For a `round` gradient (any but linear), the first
+ * handle is the centre, which moves the whole gradient, and the second sets the radius.
  */
 function movedHandles(handles: Handles, index: number, to: Vector, round = false): Handles {
   if (round && index === 0) {
@@ -65,7 +66,7 @@ function movedHandles(handles: Handles, index: number, to: Vector, round = false
   next[index] = to
   if (round) next[0] = { x: 2 * m.x - to.x, y: 2 * m.y - to.y }
   const now = line(next)
-  // Ends on one spot would leave no direction to colour along.
+  // A line without length has no direction for the colours to follow.
   if (Math.hypot(now.x, now.y) < 0.5) return handles
   const ratio = ((handles[2].x - m.x) * across.x + (handles[2].y - m.y) * across.y) / length
   const n = middleOf(next)
@@ -74,15 +75,18 @@ function movedHandles(handles: Handles, index: number, to: Vector, round = false
 }
 
 const REACH = 8
-/** Straight pieces of the ring that an angular gradient's stops lie on. */
+/** Number of straight segments used to draw the ring with an angular gradient's colour stops. */
 const RING = 72
 
-/** A gradient's line, width and stops on the canvas. */
+/** Edit mode for a gradient's line, width and colour stops on the canvas. */
 export class GradientEdit implements InputMode {
   private step: OpenStep | null = null
   private held: { kind: 'handle' | 'stop'; index: number } | null = null
   private ended = false
-  /** The lists in which paint and stop have their places. */
+  /**
+   * The lists that `index` and `stop` refer to. When another client changes the paints, comparing with these lists
+   * finds the edited paint and stop again.
+   */
   private known: { paints: readonly Paint[]; stops: readonly Stop[] } = { paints: [], stops: [] }
 
   constructor(
@@ -90,7 +94,7 @@ export class GradientEdit implements InputMode {
     private readonly layer: Layer,
     private readonly field: Field,
     private index: number,
-    /** -1 while none is selected. */
+    /** Index of the selected colour stop; -1 if none is selected. */
     private stop = 0,
   ) {
     this.tell()
@@ -113,12 +117,15 @@ export class GradientEdit implements InputMode {
     return gradientHandles(this.paint?.transform, gradientBoxOf(this.layer))
   }
 
-  /** All but linear ones spread from a centre. */
+  /** Whether the gradient spreads from a centre. All types except linear do. */
   private get round(): boolean {
     return this.paint?.type !== 'GRADIENT_LINEAR'
   }
 
-  /** The handles as one sees them. */
+  /**
+   * The handles as drawn on the canvas. Gradients that spread from a centre show the centre instead of the line's
+   * start.
+   */
   private get points(): Handles {
     const { handles } = this
     return this.round ? [middleOf(handles), handles[1], handles[2]] : handles
@@ -133,7 +140,10 @@ export class GradientEdit implements InputMode {
     return apply(invert(this.it.doc.pageMatrix(this.layer)), e.page.x, e.page.y)
   }
 
-  /** Where a stop's colour shows: round gradients run from the middle of the line, angular ones round it. */
+  /**
+   * Returns where to draw the colour stop at a position from 0 to 1, in layer coordinates. Radial and diamond gradients
+   * start at the centre of the line; angular ones run around it.
+   */
   private stopAt(position: number): Vector {
     const [a, b, side] = this.handles
     const type = this.paint?.type
@@ -194,7 +204,7 @@ export class GradientEdit implements InputMode {
     const stops = this.paint?.stops ?? []
     const handle = this.points.findIndex(near)
     const under = stops.findIndex((s) => near(this.stopAt(s.position)))
-    // a stop at an end of the line goes with that end
+    // If a colour stop is at an end of the gradient's line, the drag moves this end of the line, not the stop along it.
     const stop = handle >= 0 && stops[under]?.position % 1 === 0 ? -1 : under
     const onLine = near(this.stopAt(this.positionOf(this.toLayer(e))))
     if (stop < 0 && handle < 0 && !onLine) return false
@@ -214,7 +224,7 @@ export class GradientEdit implements InputMode {
     return true
   }
 
-  /** Writes the stops in their order, with one of them in hand and selected. */
+  /** Writes the colour stops sorted by position. The one at `index` becomes the selected and dragged stop. */
   private hold(stops: readonly Stop[], index: number): void {
     const placed = ordered(stops, index)
     this.held = { kind: 'stop', index: placed.index }

@@ -20,7 +20,10 @@ function editOf(it: EngineInstance, layer: Layer): VectorEdit | null {
   return new VectorEdit(it, selected.includes(layer.node) ? inPaintOrder(selected) : [layer.node])
 }
 
-/** A double click on a picture is meant for the picture. */
+/**
+ * Whether a layer has an image fill. Double-clicking such a layer doesn't edit its path, because the user means the
+ * image.
+ */
 const showsPicture = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
 
 export const editCalls = {
@@ -31,7 +34,8 @@ export const editCalls = {
     const edit = editOf(it, layer)
     if (!edit) return E_INVALID
     it.setMode(edit)
-    // an edit that was open says that it ended only now
+    // If another edit was open, it has just reported its end. Report the new edit again, so that the interface shows it
+    // as active.
     edit.changed()
     return OK
   },

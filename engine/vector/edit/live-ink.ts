@@ -10,26 +10,27 @@ import { brushAlong } from '../../look/brush.ts'
 import { fillPath } from '../../look/shape.ts'
 import { dynamicLine } from '../../look/waves.ts'
 
-/** Of each moment, no more than this share goes into laying the brush anew. */
+/** Largest share of the time that may be spent on recomputing the brush stroke while the user draws. */
 const SHARE = 1 / 4
-/** Artwork with more steps is kept as pixels between frames. */
+/** Paths with more drawing commands than this are cached as an image between frames. */
 const HEAVY = 5000
 
 interface Ink {
-  /** Points that it covers. */
+  /** Number of the stroke's points that are included in this preview. */
   count: number
-  /** On the screen, in CSS pixels; the area itself, or the line to draw. */
+  /** The stroke's shape on the screen, in CSS pixels. */
   path: PathData
+  /** Whether `path` is an area to fill. Otherwise it is a line to stroke. */
   area: boolean
-  /** In place of the path. */
+  /** Cached image of a complex path. If present, it is drawn instead of `path`. */
   picture: { image: Image; x: number; y: number } | null
-  /** ms: when it may be made anew. */
+  /** Earliest time at which to recompute the preview, in ms (`performance.now()`). */
   due: number
 }
 
 /**
- * A stroke while it is drawn, as it will stay: with its brush or its waves. Where laying a brush takes long, the end of
- * the stroke is a plain line for a moment, and the hand never waits.
+ * Preview of a freehand stroke while the user draws it, with its brush or waves. If computing a brush stroke takes
+ * long, the newest part is drawn as a plain line for a moment, so that drawing never lags.
  */
 export class LiveInk {
   private ink: Ink | null = null
@@ -72,7 +73,7 @@ export class LiveInk {
     if (count < points.length) {
       asLine()
       fillPath(canvas, this.onScreen(pen, lineOf(points.slice(count - 1), error)), paint)
-      // the rest comes as soon as there is time for it, also when the hand rests
+      // Redraw even if the pointer rests, to replace the plain line with the brush stroke as soon as possible.
       it.redraw()
     }
     paint.delete()
@@ -102,7 +103,7 @@ export class LiveInk {
 const lineOf = (points: readonly Point[], error: number): PathData =>
   contourPath([{ curves: fitCurves(points, error), closed: false, x: points[0]![0], y: points[0]![1] }])
 
-/** What of the path is in view, as pixels; null when there is no memory for them. */
+/** Renders the visible part of a path as an image. Returns null if nothing is visible or memory is short. */
 function pictureOf(
   { kit, ratio, instance }: ChromePen,
   path: PathData,
@@ -121,7 +122,7 @@ function pictureOf(
   canvas.translate(-x, -y)
   fillPath(canvas, path, paint)
   const image = surface.makeImageSnapshot()
-  // its pixels, too
+  // Frees the pixel memory too.
   surface.dispose()
   return { image, x, y }
 }

@@ -15,7 +15,7 @@ beforeAll(async () => {
 const MB = 1 << 20
 const POINTS = 3000
 
-/** A circle of many points, and somebody who edits it. */
+/** Creates a circle with 3000 points and a vector edit for it. */
 function drawing(): { engine: EngineInstance; edit: VectorEdit } {
   const engine = engineOf(kit, [{ x: 100, y: 100, w: 100, h: 100 }])
   const [node] = engine.doc.pages[0].nodes
@@ -47,7 +47,7 @@ it.each([
   const nudges = 60
   for (let i = 0; i < nudges; i++) edit.key({ phase: 'down', code: key, key, ...keys, repeat: false })
   expect(x()).toBeCloseTo(begin + by * nudges)
-  // each state has a ninth of a megabyte
+  // Each stored version of the path takes about 0.11 MB, so only a few may stay in memory.
   expect(engine.doc.blobBytes).toBeLessThan(2 * MB)
 
   for (let i = nudges; i > 0; i--) {

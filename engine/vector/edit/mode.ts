@@ -20,7 +20,7 @@ import { ADD_POINT, aboveFlow, letFlow, PenPress, type Running } from './pen.ts'
 import { pickAt } from './pick.ts'
 import { type ChosenWidth, followedWidthPoint, removeWidthPoint, takesWidth, Widening } from './width.ts'
 
-/** Tools without a cursor of their own name. */
+/** Cursors for the tools that don't have one of the same name. */
 const CURSORS: Partial<Record<VectorTool, string>> = {
   MOVE: 'DEFAULT',
   ERASE: 'CROSSHAIR',
@@ -28,20 +28,23 @@ const CURSORS: Partial<Record<VectorTool, string>> = {
   VARIABLE_WIDTH: 'CROSSHAIR',
 }
 
-/** Editing of paths on the canvas: the points of one or several layers, and the tool in hand. */
+/** Edit mode for paths on the canvas: the edited layers, their selected points and the current tool. */
 export class VectorEdit implements InputMode {
   tool: VectorTool = 'MOVE'
   running: Running | null = null
-  /** Where the pen went on from, by what its path was then: undo and redo bring that back as it was. */
+  /**
+   * For each stored version of a path (its `vectorData`): the vertex from which the pen continues. Undo and redo
+   * restore the version, and with it this vertex.
+   */
   private ways = new WeakMap<object, Omit<Running, 'path'> | null>()
   widthPoint: ChosenWidth | null = null
   drag: Drag | null = null
   pointerAt: Vector | null = null
   shift = false
   readonly paths: EditedPath[]
-  /** Layers that the pen made */
+  /** Layers created by the pen during this edit */
   readonly begun = new Set<DocNode>()
-  /** What points catch on, collected once a drag. */
+  /** Guides, edges and points that moved points snap to. Collected once per drag. */
   private lines: Snapping | null = null
   private ended = false
 
@@ -68,7 +71,7 @@ export class VectorEdit implements InputMode {
     return apply(path.matrix, x, y)
   }
 
-  /** Where a point lands that is put there: on lines and points around the paths, else on whole pixels. */
+  /** Returns where a point snaps to: guides, edges and points near the edited paths, or else whole pixels. */
   snapped(p: Vector): Vector {
     const it = this.it
     const nodes = this.paths.map(({ node }) => node)
@@ -76,8 +79,6 @@ export class VectorEdit implements InputMode {
     const by = this.lines.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] }, true)
     return { x: p.x + by.x, y: p.y + by.y }
   }
-
-  // ---------------------------------------------------------------- input
 
   pointer(e: PointerInput): boolean {
     this.pointerAt = e.page
@@ -133,7 +134,7 @@ export class VectorEdit implements InputMode {
   private pressMove(e: PointerInput, bends: boolean): Drag | null {
     const hit = pickAt(this.paths, e.page)
     if (!hit) {
-      // A double click beside the paths is how people leave them.
+      // Double-clicking outside the paths ends the edit.
       if (e.clicks === 2) {
         this.leave()
         return null
@@ -166,7 +167,8 @@ export class VectorEdit implements InputMode {
       case 'Escape':
         if (this.drag) this.let((drag) => drag.cancel())
         else if (selected || this.running) {
-          // the pen has selected the point that it just set: one press ends the path
+          // The pen selects each point that it adds. Escape both deselects the point and ends the path, so the user
+          // presses it only once.
           this.endWay()
           this.deselect()
           this.changed()
@@ -214,8 +216,6 @@ export class VectorEdit implements InputMode {
     if (this.drag) this.lines?.draw(pen)
   }
 
-  // ---------------------------------------------------------------- selection and changes
-
   deselect(): void {
     for (const path of this.paths) {
       path.vertices.clear()
@@ -223,7 +223,7 @@ export class VectorEdit implements InputMode {
     }
   }
 
-  /** Selects the points that `wanted` says, told whether each is selected now. */
+  /** Selects all points for which `wanted` returns true. It receives whether the point is selected now. */
   private choose(wanted: (chosen: boolean) => boolean): void {
     for (const path of this.paths) {
       const before = movingVertices(path)
@@ -241,9 +241,12 @@ export class VectorEdit implements InputMode {
     this.changed()
   }
 
-  /** Changes networks as one step; `change` answers null for a path it leaves alone. */
+  /**
+   * Changes the edited paths as one undo step. `change` returns a path's new network, or null to leave the path
+   * unchanged. Returns whether any path has changed.
+   */
   edit(label: string, change: (path: EditedPath) => EditedPath['net'] | null): boolean {
-    // a hand holds points by their numbers
+    // A running drag refers to points by their index, which this change could shift.
     if (this.drag) return false
     return this.it.write(label, (write: Write) => {
       let any = false
@@ -299,20 +302,20 @@ export class VectorEdit implements InputMode {
     })
   }
 
-  /** Layers that are gone, or have nothing left, leave the mode. */
+  /** Ends the editing of layers that have been deleted or moved to another page. */
   dropEmptied(): void {
     const left = this.paths.filter(({ node }) => !hasLeft(this.it.shownPage, node))
     this.paths.splice(0, this.paths.length, ...left)
   }
 
-  /** The pen's press is done. */
+  /** Remembers the vertex from which the pen continues this version of the path, for undo and redo. */
   rememberWay(path: EditedPath): void {
     const shape = path.node.get('vectorData')
     const { running } = this
     if (shape) this.ways.set(shape, running && { vertex: running.vertex, out: running.out })
   }
 
-  /** Whoever ends a path goes on with another one, whatever is undone afterwards. */
+  /** Ends the path that the pen is drawing. Undo doesn't resume it. */
   endWay(): void {
     this.running = null
     this.ways = new WeakMap()
@@ -344,7 +347,7 @@ export class VectorEdit implements InputMode {
     const own = new Set(this.paths.map((p) => p.node))
     const haveLeft = this.paths.some(({ node }) => hasLeft(this.it.shownPage, node))
     if (haveLeft || nodes.some((n) => own.has(n))) this.reload()
-    // a pen stays at hand: whoever takes its first point back sets another one
+    // Undo may have removed the last edited path. The pen stays the current tool, so the user can start another path.
     if (this.paths.length === 0) this.it.setMode(null)
   }
 
@@ -383,9 +386,7 @@ export class VectorEdit implements InputMode {
     return this
   }
 
-  // ---------------------------------------------------------------- leaving
-
-  /** The pen goes back too: the next press is meant for the layers. */
+  /** Ends the edit. Also switches from the pen to the move tool, so that the next click selects layers. */
   leave(): void {
     const it = this.it
     it.setMode(null)
@@ -404,7 +405,8 @@ export class VectorEdit implements InputMode {
     const lone = this.paths.filter((p) => p.net.segments.length === 0)
     if (lone.length > 0 && !this.it.busy) {
       const { steps } = this.it
-      // a first point that nothing followed leaves no step that would bring it back unseen
+      // The user has placed only one point. Remove it within the undo step that added it: a separate step would let
+      // undo restore an invisible path.
       const onlySet = lone.length === 1 && steps.undoState().undoLabel === ADD_POINT
       if (onlySet && steps.txnBeginAmend(ADD_POINT) === OK) {
         steps.write!.remove(lone[0].node)

@@ -11,10 +11,10 @@ import type { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 import type { Picked } from './pick.ts'
 
-/** CSS pixels that the pointer travels before a press becomes a drag. */
+/** Distance in CSS pixels that the pointer must move before a press becomes a drag. */
 export const SLACK = 3
 
-/** Vertices that move: the selected ones and both ends of selected segments. */
+/** Returns the vertices that a drag moves: the selected ones and both ends of selected segments. */
 export function movingVertices(path: EditedPath): Set<number> {
   const out = new Set(path.vertices)
   for (const i of path.segments) {
@@ -24,7 +24,7 @@ export function movingVertices(path: EditedPath): Set<number> {
   return out
 }
 
-/** Moves points and segments from where they were at the press. */
+/** Drags the selected points and segments. Each move starts from their positions at the press. */
 export class MovingPoints implements Drag {
   private step: OpenStep | null = null
   private readonly starts = new Map<EditedPath, ReturnType<EditedPath['snapshot']>>()
@@ -32,7 +32,7 @@ export class MovingPoints implements Drag {
   constructor(
     private readonly edit: VectorEdit,
     private readonly press: PointerInput,
-    /** The point under the pointer: it is the one that snaps */
+    /** The point under the pointer. Only this one snaps to others */
     private readonly grabbed: { path: EditedPath; vertex: number } | null,
     private readonly click: () => void,
   ) {}
@@ -61,7 +61,7 @@ export class MovingPoints implements Drag {
     this.edit.changed()
   }
 
-  /** Where the pointer has to be so that the grabbed point meets another one, or the pixel grid. */
+  /** Returns the pointer position at which the dragged point snaps to another point, a guide or the pixel grid. */
   private snapped(to: Vector): Vector {
     if (!this.grabbed) return to
     const { path, vertex } = this.grabbed
@@ -103,7 +103,7 @@ export class MovingPoints implements Drag {
   }
 }
 
-/** Pulls a handle; the one across follows as the point's mirroring says, with Alt it stays. */
+/** Drags a handle of a point. The opposite handle follows according to the point's mirroring; with Alt it stays. */
 export class MovingHandle implements Drag {
   private step: OpenStep | null = null
 
@@ -120,7 +120,7 @@ export class MovingHandle implements Drag {
     const v = path.net.vertices[atEnd ? s.b : s.a]
     const p = path.toLayer(e.page)
     const to = e.shift ? held45(v, p) : p
-    // a corner made with Alt stays one
+    // Alt also switches the point's mirroring off, so that later drags without Alt keep the corner.
     if (e.alt) path.setMirroring(atEnd ? s.b : s.a, 'NONE')
     path.moveHandle(segment, atEnd, to.x - v.x, to.y - v.y, e.alt)
     path.store(this.step.write, false)
@@ -140,7 +140,7 @@ export class MovingHandle implements Drag {
   }
 }
 
-/** Selects the points inside a box or a drawn line. */
+/** Selects the points inside a rectangle or, with the lasso tool, inside a freehand outline. */
 export class SelectingPoints implements Drag {
   readonly points: Vector[]
   private readonly before: Map<EditedPath, Set<number>>
@@ -197,7 +197,10 @@ export class SelectingPoints implements Drag {
   }
 }
 
-/** Pulls a segment so that it passes through the pointer, or draws handles out of a point. */
+/**
+ * Drags a segment so that it passes through the pointer, or pulls handles out of a point. A click on a point switches
+ * it between corner and smooth.
+ */
 export class Bending implements Drag {
   private step: OpenStep | null = null
   private start: ReturnType<EditedPath['snapshot']>
@@ -235,7 +238,7 @@ export class Bending implements Drag {
       const curve = segmentCurve(path.net, s)
       const t = Math.min(0.9, Math.max(0.1, picked.t))
       const [x, y] = curveAt(curve, t)
-      // Both handles move alike; together they carry this share of the way at t.
+      // Moving both handles by some offset moves the curve at `t` by this share of the offset.
       const share = 3 * t * (1 - t)
       const dx = (p.x - x) / share
       const dy = (p.y - y) / share
@@ -267,7 +270,10 @@ export class Bending implements Drag {
   }
 }
 
-/** The side of a point that leaves it most nearly the way the hand pulls: the other one would double back. */
+/**
+ * Returns the segment end at this vertex that points most nearly in the direction of the drag. It receives the new
+ * handle: on another segment, the handle would make the curve double back.
+ */
 function pulledSide(net: VectorNetwork, vertex: number, pull: Vector) {
   let best: { segment: number; atEnd: boolean; along: number } | null = null
   for (const [segment, s] of net.segments.entries())
@@ -281,7 +287,10 @@ function pulledSide(net: VectorNetwork, vertex: number, pull: Vector) {
   return best
 }
 
-/** A corner gets handles a third of its sides long; a smooth point loses them. */
+/**
+ * Switches a point between corner and smooth. A smooth point loses its handles. A corner gets handles a third as long
+ * as the distances to its neighbours.
+ */
 function toggleCorner(path: EditedPath, vertex: number): void {
   const { net } = path
   const ends = net.segments.flatMap((s, segment) => [

@@ -29,7 +29,7 @@ import { OpenStep } from './gesture.ts'
 
 type Join = 'MITER' | 'ROUND'
 
-/** A path that turns by more has a corner. */
+/** Largest angle between two adjoining curves (30°) that doesn't count as a corner. */
 const CORNER = Math.PI / 6
 
 function turn(before: Curve, after: Curve): number {
@@ -39,8 +39,9 @@ function turn(before: Curve, after: Curve): number {
 }
 
 /**
- * Fewer curves within (longer side) × 10^(−threshold − 2) of the old ones; corners over 30° stay, and so do lines between curves. −2 leaves the
- * corners alone, 3 keeps everything.
+ * Replaces the curves of a path with fewer ones. Corners over 30° and single straight lines between curves are kept.
+ * The result deviates by at most `side` × 10^(−`threshold` − 2), where `side` is the longer side of the layer. A
+ * threshold of −2 keeps only the corners, 3 returns the path unchanged.
  */
 function simplifiedPath(path: PathData, side: number, threshold: number): PathData {
   if (threshold >= 3) return path
@@ -48,9 +49,10 @@ function simplifiedPath(path: PathData, side: number, threshold: number): PathDa
   const contours = contoursOf(path).map((contour) => {
     const { curves, closed } = contour
     if (curves.length < 2) return contour
-    // an open path turns off at its start, as it were
+    // An open path has nothing before its first curve, so its start counts as a corner.
     const turns = curves.map((c, i) => (i || closed ? turn(curves.at(i - 1)!, c) : Math.PI))
-    // of several that each turn a little, somebody drew a curve
+    // Several straight lines in a row with only small turns between them count as a drawn curve, so they may be
+    // smoothed.
     const runsOn = (i: number, other: Curve) => other.straight && turns[i] <= CORNER
     const isLine = curves.map((c, i) => {
       const next = (i + 1) % curves.length
@@ -66,7 +68,8 @@ function simplifiedPath(path: PathData, side: number, threshold: number): PathDa
       const points: Point[] = [[run[0].x0, run[0].y0]]
       for (const c of run) {
         const length = curveLength(c)
-        // short lines in a row are a drawn curve; the middle of a long one keeps what takes its place from bulging
+        // Short lines in a row are a drawn curve, so their ends are enough for the fit. A long line also needs its
+        // middle, or the fitted curve would bulge there.
         const steps = c.straight
           ? length > side / 4
             ? 2
@@ -82,7 +85,10 @@ function simplifiedPath(path: PathData, side: number, threshold: number): PathDa
   return contourPath(contours, path.evenOdd)
 }
 
-/** The area grown or shrunk by a distance; an open path gives its band. */
+/**
+ * Grows a closed area by a distance, or shrinks it if the distance is negative. An open path becomes a band that
+ * extends this far on both sides.
+ */
 function offsetPath(path: PathData, distance: number, join: Join): PathData {
   if (Math.abs(distance) < 1e-3) return path
   const closed = contoursOf(path).every((c) => c.closed)
@@ -92,7 +98,7 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
   }
   const contours = contoursOf(united(kit(), [path]) ?? path).filter((c) => c.curves.length > 0)
   const depths = depthsOf(contours)
-  // Each contour by itself: the corners of one would reach through a narrow area into the next.
+  // Offset each contour separately. In a narrow area, the corners of one contour would otherwise reach into the next.
   let result: PathData | null = EMPTY_PATH
   for (let depth = 0; depth <= most(depths); depth++) {
     const isHole = depth % 2 === 1
@@ -122,7 +128,7 @@ interface Part {
   style: number
 }
 
-/** A layer's areas, each with its own fills where it has some, and the lines that border none. */
+/** Returns a layer's filled areas, each with its style number, and the lines that don't border a filled area. */
 function partsOf(node: DocNode): Part[] {
   const shape = outline(node)
   if (!shape.filled) return [{ path: shape.line, filled: false, style: 0 }]
@@ -135,7 +141,7 @@ function partsOf(node: DocNode): Part[] {
   return lines.length ? [...parts, { path: joinPaths(lines), filled: false, style: 0 }] : parts
 }
 
-/** Open ends with a look of their own, such as an arrow's head. */
+/** Returns the open ends of a path that have their own cap, such as an arrowhead. */
 function endsOf(node: DocNode) {
   const net = networkOf(node)
   const styles = new StyleTable(node)
@@ -150,7 +156,10 @@ function endsOf(node: DocNode) {
 const RADII = ['cornerRadius', ...CORNER_FIELDS] as const
 type Border = Pick<NodeChange, 'size' | (typeof RADII)[number]>
 
-/** A rectangle whose sides have strokes of their own: only as one it keeps them, so it stays one. */
+/**
+ * Returns size and corner radii of a rectangle whose sides have different stroke widths, null for other layers. Such a
+ * rectangle must not become a path, because paths have one stroke width.
+ */
 function borderOf(node: DocNode): Border | null {
   const sides = sideWeights(node)
   if (!sides || sides.every((weight) => weight === sides[0])) return null
@@ -175,14 +184,14 @@ interface Values {
   join: Join
 }
 
-/** Layers as they were before anything was done to their paths. */
+/** The original shapes of the selected layers. Each preview is computed from them, not from the previous preview. */
 class Sources {
   private readonly layers: {
     node: DocNode
     parts: Part[]
     styles: StyleTable
     transform: DocNode['laid']['transform']
-    /** Of its box */
+    /** Length of the longer side of the layer's box */
     longer: number
     ends: ReturnType<typeof endsOf>
     border: Border | null
@@ -211,7 +220,7 @@ class Sources {
     return { minOffset: this.minOffset, maxOffset: this.maxOffset }
   }
 
-  /** What is given, kept within its limits; `now` where nothing is. */
+  /** Returns the settings in `given`, limited to their ranges. Missing or invalid ones are taken from `now`. */
   values(given: Record<string, unknown>, now: Values): Values {
     const number = (v: unknown, low: number, high: number, otherwise: number) =>
       typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise
@@ -241,7 +250,7 @@ class Sources {
           }
         }),
       )
-      // Shrunk away: the last shape stays, so that there is something to go back from.
+      // The path has shrunk to nothing. Keep its last preview, so that the user still sees a shape to adjust.
       if (net.segments.length === 0) continue
       for (const vertex of ends.length ? openEnds(net) : []) {
         const at = net.vertices[vertex]
@@ -261,7 +270,9 @@ class Sources {
 const LABELS = { SIMPLIFY: 'Simplify', OFFSET: 'Offset' } as const
 const UNCHANGED: Values = { threshold: 0, offset: 0, join: 'MITER' }
 
-/** Simplify and offset with a live preview: one open step until it is applied or taken back. */
+/**
+ * Edit mode that previews simplifying or offsetting paths. Its undo step stays open until the user applies or cancels.
+ */
 class PathTool implements InputMode {
   readonly busy = true
   private step: OpenStep | null
@@ -351,7 +362,7 @@ export function installPathTool(hooks: Hooks): void {
           return
         }
         if (it.steps.open === 'gesture') throw new Failed(E_BUSY)
-        // a program has no hand to go on with
+        // There is no preview in which a script could set the remaining values later, so all are required.
         for (const name of Object.keys(values))
           if (!given.includes(name)) it.refuse({ code: 'wrong-arguments', name: `${name} is missing` })
         const sources = new Sources(nodes, kind)

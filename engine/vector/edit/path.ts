@@ -19,7 +19,10 @@ interface Placed {
   home: Matrix
 }
 
-/** Parts of a path have numbers alone. While there are as many as before, they keep them; else they lie where they lay. */
+/**
+ * Returns a function that maps the old index of a vertex or segment to its new one after an outside change. If their
+ * number is unchanged, so are the indexes. Otherwise parts are found by their position; removed ones give null.
+ */
 function partsWentTo(
   before: Placed | undefined,
   after: Placed,
@@ -29,7 +32,8 @@ function partsWentTo(
   const looks = ({ net, home }: Placed) => {
     const points = net.vertices.map(({ x, y }) => {
       const p = apply(home, x, y)
-      // the part added keeps usual fractions away from where rounding turns
+      // Rounds to 0.01. Adding 0.3 keeps common fractions such as 0.125 away from the rounding limit, where tiny
+      // differences would matter.
       return `${Math.round(p.x * 100 + 0.3)} ${Math.round(p.y * 100 + 0.3)}`
     })
     return what === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
@@ -38,11 +42,11 @@ function partsWentTo(
   return (at) => to[at] ?? null
 }
 
-/** One layer in vector editing: its network in the layer's own space, and what of it is selected. */
+/** A layer in vector editing: its path in layer coordinates, and the selected vertices and segments. */
 export class EditedPath {
   net!: VectorNetwork
   table!: StyleTable
-  /** From the network's space into the one around the layer. */
+  /** The layer's transform, from its own coordinates to its parent's. */
   home!: Matrix
   readonly vertices = new Set<number>()
   readonly segments = new Set<number>()
@@ -55,8 +59,9 @@ export class EditedPath {
   }
 
   /**
-   * Takes the layer as it is stored; a shape that is no path yet is read as one. What is selected stays so when others
-   * take points away or add some. Answers where each point went.
+   * Reads the layer's stored path, or converts a shape such as an ellipse to a path. If other clients have added or
+   * removed points, the selection follows the remaining ones. Returns a function that maps a vertex's old index to its
+   * new one, or to null if the vertex is gone.
    */
   reload(): (vertex: number) => number | null {
     const { node } = this
@@ -80,7 +85,10 @@ export class EditedPath {
     return point
   }
 
-  /** A circle stays round where one of its handles is pulled. */
+  /**
+   * Marks vertices whose two handles form a straight line as smooth. Dragging a handle of a circle then keeps the curve
+   * smooth.
+   */
   private markSmoothPoints(): void {
     for (const [i, s] of this.net.segments.entries()) {
       const twin = this.twin(i, true)
@@ -94,7 +102,7 @@ export class EditedPath {
     return this.it.doc.pageMatrix(this.node)
   }
 
-  /** Units of the layer in one CSS pixel. */
+  /** Length of one CSS pixel in layer coordinates. */
   get unit(): number {
     const m = this.matrix
     return 1 / (this.it.camera.zoom * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1))
@@ -122,14 +130,17 @@ export class EditedPath {
     v.style = this.table.with(v.style, { vertexMirroring: mirroring === 'NONE' ? undefined : mirroring })
   }
 
-  /** What the end of a path shows, such as an arrow's head, goes to the point that becomes the end instead. */
+  /** Moves the cap at a path's end, such as an arrowhead, to the vertex that becomes the new end. */
   passCapOn(from: number, to: number, { vertices } = this.net): void {
     const strokeCap = this.table.entry(vertices[from].style)?.strokeCap
     vertices[to].style = this.table.with(vertices[to].style, { strokeCap })
     vertices[from].style = this.table.with(vertices[from].style, { strokeCap: undefined })
   }
 
-  /** The network, its points ready to be the ends once others are taken away. */
+  /**
+   * Returns a copy of the path, prepared for the removal of vertices. If an end of an open path will be removed, its
+   * cap moves to the nearest remaining vertex.
+   */
   netBefore(isGone: (vertex: number) => boolean): VectorNetwork {
     const net = this.snapshot()
     for (const { closed, vertices } of strokeChains(net)) {
@@ -143,8 +154,9 @@ export class EditedPath {
   }
 
   /**
-   * Writes the network. While a gesture runs the box stays as it is, or the path would run away from the pointer;
-   * `fit` then gives the layer the path's own box without moving anything.
+   * Writes the path to the layer. Pass `fit` = false during a drag: the layer's box then stays unchanged, or the path
+   * would move away from the pointer. With `fit` = true the box is fitted to the path, which keeps its position on the
+   * page.
    */
   store(write: Write, fit: boolean): void {
     const { node, net, table, it } = this
@@ -168,7 +180,7 @@ export class EditedPath {
     })
   }
 
-  /** The other end of a handle's line through a vertex, null at ends and branches. */
+  /** Returns the opposite handle at the same vertex, or null if the vertex is an end or a branching point. */
   twin(segment: number, atEnd: boolean): { segment: number; atEnd: boolean } | null {
     const { net } = this
     const vertex = atEnd ? net.segments[segment].b : net.segments[segment].a
@@ -191,7 +203,7 @@ export class EditedPath {
     else Object.assign(s, { ax: x, ay: y })
   }
 
-  /** Moves a handle and, as the vertex's mirroring says, the one across from it. */
+  /** Moves a handle, and the opposite one according to the vertex's mirroring. With `free` the opposite one stays. */
   moveHandle(segment: number, atEnd: boolean, x: number, y: number, free: boolean): void {
     const s = this.net.segments[segment]
     this.setTangent(segment, atEnd, x, y)
@@ -205,7 +217,7 @@ export class EditedPath {
   }
 }
 
-/** The deepest container under a page point that takes new layers. */
+/** Returns the innermost frame under a page point that can receive new layers, or else the page. */
 export function containerAt(it: EngineInstance, point: Vector): DocNode | null {
   const page = it.page
   if (!page) return null

@@ -19,21 +19,26 @@ import { pickAt } from './pick.ts'
 
 export const ADD_POINT = 'Add point'
 
-/** The path that the pen is drawing: where it goes on from, and the handle that leaves there. */
+/**
+ * The path that the pen is drawing: the vertex from which it continues, and the handle (`out`) for the next segment.
+ */
 export interface Running {
   path: EditedPath
   vertex: number
   out: Vector
 }
 
-/** One press of the pen: sets a point, or closes, continues, splits; pulling draws its handles. */
+/**
+ * One press of the pen tool. It adds a point, continues or closes a path, or splits a segment. Dragging pulls handles
+ * out of the point.
+ */
 export class PenPress implements Drag {
   private constructor(
     private readonly edit: VectorEdit,
     private readonly step: OpenStep,
     private readonly path: EditedPath,
     private readonly vertex: number,
-    /** The segment that arrived with this press, if any */
+    /** Index of the segment that this press has added, or -1 */
     private readonly arriving: number,
     private readonly before: Running | null,
   ) {}
@@ -69,7 +74,8 @@ export class PenPress implements Drag {
     let arriving = -1
     if (running && running.vertex !== vertex) {
       const { x, y } = running.out
-      // an open end that was pulled smooth is reached smoothly
+      // If the path is connected to an open end with a smooth handle, the new segment continues in the direction of
+      // this handle.
       const back =
         onto?.kind === 'point' && meetings(net)[vertex].length === 1 ? outgoing(path, vertex) : { x: 0, y: 0 }
       arriving =
@@ -77,7 +83,8 @@ export class PenPress implements Drag {
         1
       if (onto) fillClosedLoops(net, new Set([arriving]))
     }
-    // A point of the path itself ends it; an open end is where another one goes on.
+    // Connecting to an existing point or segment ends the current path. If the pen isn't drawing, a click on an open
+    // end continues the path from there.
     const ends = onto !== null && arriving >= 0
     const continues = onto?.kind === 'point' && !running && meetings(net)[vertex].length === 1
     path.vertices.clear()
@@ -110,7 +117,7 @@ export class PenPress implements Drag {
     const kept = running && { ...running }
     this.path.store(this.step.write, true)
     this.step.commit()
-    // Fitting the box moves the network's numbers, not its order.
+    // Storing the path changes its coordinates but not its vertex indexes, so `running` is still valid.
     if (kept && at) this.edit.running = kept
     this.edit.rememberWay(this.path)
     this.edit.changed()
@@ -123,7 +130,7 @@ export class PenPress implements Drag {
   }
 }
 
-/** The handle that carries a curve on smoothly past its end. */
+/** Returns the handle that continues a curve smoothly beyond its end; zero at a corner. */
 function outgoing(path: EditedPath, vertex: number): Vector {
   const index = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
   if (index < 0 || path.mirroringOf(vertex) === 'NONE') return { x: 0, y: 0 }
@@ -144,7 +151,7 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
     strokePaints: newFillAt(it, at),
     strokeWeight: 1,
     strokeAlign: 'CENTER',
-    // a flow would move it with each point
+    // Auto layout would move the path after each new point. Position it absolutely while it is being drawn.
     ...(isFlow(parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
   })
   edit.begun.add(node)
@@ -155,14 +162,17 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   return path
 }
 
-/** Those that still lie above the row, column or grid that they are for. */
+/** Returns the new paths that are still positioned absolutely although their parent has auto layout. */
 export const aboveFlow = (begun: Iterable<DocNode>): DocNode[] =>
   [...begun].filter(
     (node) =>
       !isGone(node) && node.rec.stackPositioning === 'ABSOLUTE' && isFlow(node.parent?.get('stackMode')),
   )
 
-/** Rows, columns and grids make room for what the pen drew in them. No undo takes that back: its points stay in the flow. */
+/**
+ * Adds paths drawn with the pen to the auto layout of their parent once they are finished. This isn't part of any undo
+ * step, so a path stays in the layout when the user undoes some of its points.
+ */
 export function letFlow(it: EngineInstance, begun: Iterable<DocNode>): void {
   const drawn = aboveFlow(begun)
   if (drawn.length === 0 || it.busy || it.readOnly) return
@@ -182,7 +192,7 @@ function removal(edit: VectorEdit, path: EditedPath, vertex: number): null {
     new Set([vertex]),
   )
   edit.running = null
-  // the points behind it have other numbers now
+  // Removing a vertex shifts the indexes of the following ones, so clear the selection.
   edit.deselect()
   path.store(step.write, true)
   step.commit()

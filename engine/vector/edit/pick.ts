@@ -2,8 +2,9 @@ import { nearestOn } from '../../geom/edits.ts'
 import type { Vector } from '../../layer.ts'
 import type { EditedPath } from './path.ts'
 
-/** CSS pixels around points and segments that still count as a hit. */
+/** Distance in CSS pixels within which a click hits a point or handle. */
 const POINT_REACH = 8
+/** Distance in CSS pixels within which a click hits a segment. */
 const SEGMENT_REACH = 5
 
 export type Picked =
@@ -11,7 +12,7 @@ export type Picked =
   | { kind: 'handle'; path: EditedPath; segment: number; atEnd: boolean }
   | { kind: 'segment'; path: EditedPath; segment: number; t: number }
 
-/** Handles show on selected points and on the points next to them. */
+/** Returns the visible handles: those of selected points and of the points next to them. */
 export function shownHandles(path: EditedPath): { segment: number; atEnd: boolean; x: number; y: number }[] {
   const { net, vertices } = path
   const near = new Set(vertices)
@@ -29,7 +30,10 @@ export function shownHandles(path: EditedPath): { segment: number; atEnd: boolea
   return out
 }
 
-/** What lies under a page point: points before handles before segments, the front path first. */
+/**
+ * Returns the point, handle or segment under a page point. Points take precedence over handles, and handles over
+ * segments. Among several paths, the front one wins.
+ */
 export function pickAt(paths: readonly EditedPath[], page: Vector): Picked | null {
   const front = [...paths].reverse()
   const nearest = <T extends { x: number; y: number }>(

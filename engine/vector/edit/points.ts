@@ -18,7 +18,7 @@ import { placeOf, targetsOf } from '../targets.ts'
 import { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 
-/** The running edit, if points are selected in it. */
+/** Returns the running vector edit if any points are selected in it. */
 function editing(it: EngineInstance): VectorEdit | null {
   return it.mode instanceof VectorEdit && it.mode.paths.some((p) => p.vertices.size > 0) ? it.mode : null
 }
@@ -37,7 +37,10 @@ const onPoints = <S extends Shape>(
     (it) => editing(it) !== null,
   )
 
-/** Moves points given in the space of their layer's parent. */
+/**
+ * Returns a copy of the path with its selected points changed. `change` modifies their positions, which are in the
+ * coordinates of the layer's parent.
+ */
 function movePoints(
   path: EditedPath,
   change: (points: { i: number; x: number; y: number }[]) => void,
@@ -130,7 +133,7 @@ const commands: Hooks['commands'] = {
       edit.edit('Join', (p) => {
         if (p !== path) return null
         const net = joinedEnds(p.net, a, b)
-        // where two points became one, those behind the second have other numbers now
+        // If two points were merged into one, the indexes after the second have shifted. Select only the merged point.
         if (net.vertices.length < p.net.vertices.length) {
           p.vertices.clear()
           p.vertices.add(a)
@@ -144,7 +147,10 @@ const commands: Hooks['commands'] = {
   VECTOR_SPLIT: layerCommand('Split', {}, (it, _args, refs) => splitLayers(it, targetsOf(it, refs))),
 }
 
-/** Two ends meet: nearly at one place they become one point, else a straight line joins them. */
+/**
+ * Connects two open ends. Ends less than one unit apart are merged into one point, others are connected by a straight
+ * line.
+ */
 function joinedEnds(source: VectorNetwork, a: number, b: number): VectorNetwork {
   const [p, q] = [source.vertices[a], source.vertices[b]]
   if (Math.hypot(p.x - q.x, p.y - q.y) < 1) return withLoops(mergeVertices(source, a, b))
@@ -177,7 +183,7 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
       ),
     })),
   )
-  // The nearest ends of different pieces first; one piece alone closes.
+  // Connects the nearest ends of different pieces first. If only one layer is selected, connects its two nearest ends.
   for (let left = Math.max(1, open.length - 1); left > 0; left--) {
     const ends = openEnds(net)
     const piece = new Map<number, number>()
@@ -207,7 +213,7 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   })
 }
 
-/** Each piece that hangs together becomes a layer of its own. */
+/** Turns each connected piece of a path into a separate layer. */
 function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const parts = nodes.map((node) => ({ node, groups: piecesOf(networkOf(node)) }))
   if (parts.every((p) => p.groups.length < 2)) it.refuse({ code: 'nothing-to-apply' })
@@ -223,7 +229,7 @@ function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
         const piece = removeSegments(net, gone)
         return withPaintsInPlace(node, fittedFields(it.doc, piece, transform, table.used(piece)))
       })
-      // copied before the layer itself changes
+      // Create the copies before the original layer is changed.
       const copies = pieces.slice(1).map((fields, i) => {
         const [copy] = write.copy([node], node.parent!, placeOf(node) + i + 1)
         write.set(copy, fields)
@@ -245,7 +251,7 @@ function piecesOf(net: VectorNetwork | null): number[][] {
     return v
   }
   for (const s of net.segments) home[find(s.a)] = find(s.b)
-  // Loops of one region stay together: holes belong to their shape.
+  // Keep all outlines of a region together, so that a hole stays with the shape around it.
   for (const r of net.regions) {
     const [first, ...others] = r.loops.map((l) => net.segments[l[0]].a)
     for (const v of others) home[find(v)] = find(first)

@@ -11,10 +11,10 @@ import type { VectorEdit } from './mode.ts'
 import { SLACK } from './moves.ts'
 import type { EditedPath } from './path.ts'
 
-/** Only a path that runs from one point to another can have a width of its own at each place. */
+/** Whether the stroke width can vary along a path. Only a single line without branches supports this. */
 export const takesWidth = (path: EditedPath): boolean => strokeChains(path.net).length === 1
 
-/** A selected width point, and the list in which it has its place. */
+/** The selected width point of a stroke. `points` is the list that `index` refers to. */
 export interface ChosenWidth {
   path: EditedPath
   index: number
@@ -23,7 +23,7 @@ export interface ChosenWidth {
 
 const widthPointsOf = ({ node }: EditedPath) => readWidthPoints(node.get('variableWidthPoints'))
 
-/** Others changed the path. */
+/** Finds the selected width point again after other clients have changed the path. Returns null if it was removed. */
 export function followedWidthPoint(chosen: ChosenWidth | null): ChosenWidth | null {
   if (!chosen) return null
   const points = widthPointsOf(chosen.path)
@@ -36,7 +36,9 @@ const rulerOf = (path: EditedPath): Ruler | null => {
   return contour?.curves.length ? ruler(contour) : null
 }
 
-/** The place along a path that is nearest to a point, as a share of its length. */
+/**
+ * Returns the position on a path that is nearest to a point, as a share of the path's length, and the distance to it.
+ */
 function nearest(r: Ruler, p: Vector): { share: number; distance: number } {
   let [share, distance] = [0, Infinity]
   const try_ = (s: number) => {
@@ -53,7 +55,7 @@ function nearest(r: Ruler, p: Vector): { share: number; distance: number } {
   return { share, distance }
 }
 
-/** Width points in layer space, with the width they give on either side. */
+/** Returns the width points in layer coordinates, each with the two edges of the stroke at its position. */
 export function widthMarks(path: EditedPath): { x: number; y: number; left: Vector; right: Vector }[] {
   const r = rulerOf(path)
   const weight = path.node.get('strokeWeight')
@@ -69,10 +71,13 @@ export function widthMarks(path: EditedPath): { x: number; y: number; left: Vect
   })
 }
 
-/** Pulls the stroke wider or thinner at one place. */
+/**
+ * Drags the edge of a stroke to make it wider or thinner at one position. Dragging an existing width point along the
+ * path moves it instead.
+ */
 export class Widening implements Drag {
   private step: OpenStep | null = null
-  /** The drag began along the line: it moves the point and leaves its width */
+  /** Whether this drag moves the width point along the path, without changing the width */
   private slides = false
 
   private constructor(
@@ -82,7 +87,7 @@ export class Widening implements Drag {
     private readonly points: WidthPoint[],
     private index: number,
     private readonly press: PointerInput,
-    /** Where on the path the press lay, as a share of its length */
+    /** Position of the press on the path, as a share of the path's length */
     private readonly share: number,
   ) {}
 
