@@ -1,5 +1,6 @@
-// Two sides may each do something sound to a document's tree and break it together, or one moves a layer that the other
-// puts into another frame. The room orders one side behind the other: that side's copy works out here what has to follow.
+// Two people's changes can each be valid and still break the layer tree together, or one moves a layer while the other
+// puts it into another frame. The service orders one side's changes after the other's. The client with the later
+// changes computes the corrections here.
 import { ChangedMap } from '../../shared/changed-map.ts'
 import {
   applyStructure,
@@ -24,7 +25,10 @@ import {
 } from '../../shared/schema/index.ts'
 import { type Crossing, inSight } from './in-sight.ts'
 
-/** What has to follow both sides' changes, as messages, what has to be told again of the tree, and the tree then. */
+/**
+ * Returns the corrections that must follow both sides' changes, as messages. Also returns the parents that must be sent
+ * again (`reasserts`) and the resulting tree.
+ */
 export function settleCrossing(crossing: Crossing) {
   const { room, theirs, mine } = crossing
   const ordered = new ChangedMap(room.tree)
@@ -36,17 +40,17 @@ export function settleCrossing(crossing: Crossing) {
   const repair = repairStructure({
     local: tree,
     room: ordered,
-    // Read only for layers whose parent is gone, which is rare. Copying both maps takes long in a large document.
+    /** Read only for layers whose parent is gone, which is rare. Copying both maps takes long in a large document. */
     get ancestry() {
       return (ancestry ??= new Map([...room.gone, ...room.tree]))
     },
     ...touched,
   })
-  // nobody sees what lies beside the pages
+  // Layers directly in the document aren't on any page, so nobody would see them. Below they are moved to a page.
   const found = repair.corrections.filter(({ parentIndex }) => !isDocument(parentIndex))
   applyStructure(tree, { nodeChanges: found })
   const loose = looseIn(tree, touched)
-  // two people may have deleted the last two pages
+  // The two sides may each have deleted one of the last two pages.
   const made = loose.length > 0 && pagesIn(tree).length === 0 ? [firstPage()] : []
   applyStructure(tree, { nodeChanges: made })
   for (const each of ontoPage(tree, loose)) found.push(each)
@@ -57,7 +61,7 @@ export function settleCrossing(crossing: Crossing) {
   }))
   if (made.length > 0) messages.unshift({ ackID: KEPT, nodeChanges: made })
   for (const each of messages) applyStructure(tree, each)
-  // what was just put somewhere isn't told again from before
+  // The parents in `repair.reasserts` are from before these corrections, so they are left out for corrected layers.
   const put = new Set([...corrections.keys()].map(({ guid }) => guidKey(guid!)))
   const reasserts = repair.reasserts.filter(({ guid }) => !put.has(guidKey(guid!)))
   return { messages, reasserts, tree }
@@ -67,9 +71,13 @@ const DOCUMENT = guidKey(DOCUMENT_GUID)
 const isDocument = (place: NodeChange['parentIndex'] | null) => !!place && guidKey(place.guid) === DOCUMENT
 const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
 
+/** A layer without a usable parent, and the parent that its record names. */
 type Loose = [GuidText, ParentIndex]
 
-/** What this copy's changes leave in something that is gone, or in itself: there the room had it, too. */
+/**
+ * Returns the layers that this client's changes leave in a deleted parent or inside themselves, if the service has no
+ * valid parent for them either.
+ */
 function looseIn(tree: Structure, touched: ReturnType<typeof structureTouched>): Loose[] {
   const open = new ChangedMap(tree)
   const inThemselves = new Set<GuidText>()
@@ -83,13 +91,14 @@ function looseIn(tree: Structure, touched: ReturnType<typeof structureTouched>):
   return [...tree].filter((each): each is Loose => inThemselves.has(each[0]) || loose.has(each[0]))
 }
 
+/** Returns the pages that users see, in their order. */
 const pagesIn = (tree: Structure): GuidText[] =>
   [...tree]
     .filter(([key, place]) => isDocument(place) && key !== INTERNAL)
     .sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))
     .map(([key]) => key)
 
-/** Where nobody knows any more what a lost parent lay in, the first page takes what is loose. */
+/** Moves layers to the first page. Needed if it isn't known any more what contained their deleted parent. */
 function ontoPage(tree: Structure, loose: readonly Loose[]): NodeChange[] {
   const page = loose.length > 0 && pageForLost(pagesIn(tree))
   if (!page) return []

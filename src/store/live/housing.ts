@@ -1,5 +1,6 @@
-// Whoever sends a change may not have heard of others' changes that the room has ordered before it. So for a moment records
-// say of some layers where nobody sees them, until those who know both sides mend that. Nothing may be worked out from there.
+// A client may send a change before it has received others' changes that the service has ordered earlier. For a moment,
+// the records then give some layers positions that no user intended, until a client that knows both sides corrects
+// them. The functions here find the intended positions, so that nothing else is computed from the wrong ones.
 import {
   hasMoved,
   isNear,
@@ -19,38 +20,52 @@ import {
   type ParentIndex,
 } from '../../shared/schema/index.ts'
 
-/** Where changes put layers. */
+/** The positions that changes give to layers. */
 export interface Housing {
-  /** As people mean it. */
+  /** The positions that users intended. */
   places: Placings
-  /** What the records say instead, until somebody mends that. */
+  /** The positions in the records, for layers where these are wrong until a client corrects them. */
   misplaced: Placings
 }
 
-/** By layer, the last frame that gave it another place on its page: whoever repeats an older one doesn't know of that. */
+/**
+ * For each layer, the last change that moved it on its page. If a client repeats an older change, it doesn't know this
+ * one yet.
+ */
 export type Moves = Map<GuidText, Move>
 
+/** The last change that moved a layer on its page. */
 interface Move {
+  /** The change's number at the service. */
   frame: number
-  /** Where on its page the layer was put. */
+  /** The layer's position on its page after the change. */
   place: Matrix | undefined
-  /** Nobody knows its number yet: `frame` is an earlier one. */
+  /** Set if the change's number isn't known yet. `frame` is then the number of an earlier change. */
   isUnnumbered?: boolean
 }
 
+/** What the sender of a change intended for a layer, and what the layer's record says instead. */
 interface Meaning {
+  /** The intended position in the layer's parent. */
   place: Matrix | undefined
+  /** The position in the layer's record. */
   stored: Matrix | undefined
-  /** Set for a move that would put the layer into itself: the parent that the layer keeps, and the one that its record names. */
+  /**
+   * Set for a move that would put the layer into itself: the parent that the layer keeps, and the one that its record
+   * names.
+   */
   parents?: { kept: ParentIndex; stored: ParentIndex }
-  /** It was left where it showed, in or beside something misplaced. */
+  /**
+   * Whether the change was meant to keep the layer's position on the page, but was computed from the wrong position of
+   * a parent.
+   */
   isMisread: boolean
 }
 type Meant = Map<GuidText, Meaning>
 
 /**
- * The places that a message leaves as they were on the page though it says others, or says them of something else: whoever
- * sent it hadn't heard of all that came before.
+ * Returns the layers whose positions in a message aren't those that its sender intended. The sender hadn't received all
+ * earlier changes, so the message contains an outdated position, or one relative to another parent.
  */
 export function meantIn(room: Housing & { moves: Moves }, message: Message): Meant {
   const meant: Meant = new Map()
@@ -66,7 +81,7 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
   }
   for (const [key, { phase, parentIndex, transform }] of given) {
     const { parentIndex: home, phase: last } = room.places.get(key) ?? {}
-    // of what is gone it stays known where it lay last
+    // Deleted layers are skipped. `places` still contains their last position.
     if (phase || !parentIndex || !home || last === 'REMOVED') continue
     if (guidKey(home.guid) !== guidKey(parentIndex.guid) && after.isInItself(key)) {
       // an earlier move put the new parent into this layer, so the sender will take this move back
@@ -77,6 +92,8 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
       continue
     }
     const isShown = !!transform && isMisread(key)
+    // A new parent without a position: the sender only reordered the layer among its siblings, and didn't know that
+    // another client had moved it to a different parent.
     const isUntold = !transform && guidKey(home.guid) !== guidKey(parentIndex.guid)
     const isLeft = isShown || isUntold || (!!transform && isUnaware(key))
     const place = isLeft && !after.isInFlow(key) && placeAsSeen(before, after, key)
@@ -88,7 +105,10 @@ export function meantIn(room: Housing & { moves: Moves }, message: Message): Mea
   return meant
 }
 
-/** Whether a message leaves a layer where it showed, in or beside something that lies elsewhere than it showed. */
+/**
+ * Returns a function which tells whether the message was meant to keep a layer's position on the page, but was computed
+ * from records that were wrong at that time.
+ */
 function misreadIn(
   { places, misplaced }: Housing,
   message: Message,
@@ -101,10 +121,17 @@ function misreadIn(
   return (key) => !hasMoved(shown, left, key) && hasMoved(before, after, key)
 }
 
-/** Whether a place was read before the layer was moved. Where only something around it was moved since, it counts. */
+/**
+ * Whether a position was computed before the layer was last moved. If only one of its ancestors was moved since then,
+ * the position is still valid.
+ */
 const isOutdated = ({ place: put }: Move, said?: Matrix, now?: Matrix): boolean =>
   !!put && !!said && !!now && !isNear(said, now) && !isNear(said, put)
 
+/**
+ * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `meant`. `misplaced`
+ * receives what the records say instead.
+ */
 export function noteMeant({ places, misplaced }: Housing, message: Message, meant: Meant) {
   for (const { guid, phase, transform, parentIndex } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)

@@ -34,8 +34,9 @@ const START: Message = {
 const framed = (x: number) =>
   still(made(NEW, { ...into(FRAME, '"'), ...at(x, 10) }), change(LAYER, { ...into(NEW), ...at(0, 0) }))
 
+/** Simultaneous changes by two clients, and the correction that must follow. */
 interface Case {
-  /** What everybody has heard by the end, though not all had when they went on. */
+  /** Earlier changes. All clients have received them by now, but some changes were made without knowing them. */
   before: Message[]
   mine: Message[]
   theirs: Message
@@ -44,7 +45,7 @@ interface Case {
 
 test.each<[string, Case]>([
   [
-    'moved, and then framed by somebody who hadn’t heard of that',
+    'moved, and then framed by a user who hadn’t received the move',
     {
       before: [moving(change(LAYER, at(30, 20)))],
       mine: [moving(change(LAYER, into(FRAME, '#')))],
@@ -53,7 +54,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'moved away from where that frame is',
+    'moved outside of the new frame',
     {
       before: [moving(change(LAYER, at(100, 20)))],
       mine: [moving(change(LAYER, into(FRAME, '#')))],
@@ -62,7 +63,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'taken out of a frame by somebody who hadn’t heard that this one was moved',
+    'moved out of a frame by a user who hadn’t received that the frame was moved',
     {
       before: [moving(change(LAYER, at(100, 20))), moving(change(FRAME, at(1000, 0)))],
       mine: [moving(change(LAYER, into(FRAME, '#')))],
@@ -71,7 +72,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'put into a frame that was brought to the front by somebody who hadn’t heard that it was framed',
+    'put into a frame that a user brought to the front without knowing that it had been framed',
     {
       before: [
         still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
@@ -85,7 +86,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'moved while somebody framed it in what is gone, and which was brought to the front before that was known',
+    'moved while another user framed it inside a deleted frame, which had been brought to the front',
     {
       before: [
         still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
@@ -101,7 +102,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'moved and then brought to the front, while somebody framed it',
+    'moved and then brought to the front, while another user framed it',
     {
       before: [],
       mine: [moving(change(LAYER, at(30, 20))), moving(change(LAYER, into(FRAME, '#')))],
@@ -110,7 +111,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'moved twice, and the first of that told again by somebody who had framed it before',
+    'moved twice, and the first move is repeated by a client that framed the layer before',
     {
       before: [10, 30, 50].map((x) => moving(change(LAYER, at(x, 20)))),
       mine: [moving(change(LAYER, into(FRAME, '#')))],
@@ -119,7 +120,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'taken out of a frame that showed elsewhere until this copy put it back',
+    'moved out of a frame that was at a wrong position until this client corrected it',
     {
       before: [
         still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
@@ -131,7 +132,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'taken out of a frame that showed elsewhere until somebody put it back',
+    'moved out of a frame that was at a wrong position until another client corrected it',
     {
       before: [
         still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
@@ -143,7 +144,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'put into a frame that somebody had put into it, and that is gone here',
+    'put into a frame that another user had put into the layer, and that is deleted here',
     {
       before: [
         still(change(LAYER, { ...into(PAGE), ...at(810, 10) })),
@@ -155,7 +156,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'moved in a frame that somebody else deleted and brought back, and that was brought to the front here',
+    'moved in a frame that another user deleted and restored, and that was brought to the front here',
     {
       before: [
         still(made(NEW, { ...into(PAGE), ...at(400, 0) }), change(FRAME, { ...into(NEW), ...at(400, 0) })),
@@ -174,7 +175,7 @@ test.each<[string, Case]>([
     },
   ],
   [
-    'moved in a frame that was put into another, while this copy takes back that it put the other into the first',
+    'moved in a frame that was put into another one, while this client undoes the opposite move',
     {
       before: [
         still(made(NEW, { ...into(PAGE), ...at(400, 0) })),
@@ -189,7 +190,7 @@ test.each<[string, Case]>([
       answer: { ...into(PAGE, '$'), ...at(830, 20) },
     },
   ],
-])('a layer stays where its last mover saw it: %s', async (_, { before, mine, theirs, answer }) => {
+])('a layer stays where the last user to move it saw it: %s', async (_, { before, mine, theirs, answer }) => {
   const waiting = new Waiting()
   for (const [i, message] of mine.entries()) waiting.add(i + 1, [encodeMessage(message)])
   const entries = await new Merge(waiting, () => {}).take(
@@ -205,7 +206,7 @@ test.each<[string, Case]>([
   expect(answers).toEqual([change(LAYER, answer)])
 })
 
-test('a layer stays where a colleague moved it in the frame that it was taken out of, though the program started again', async () => {
+test('a layer keeps the position a colleague gave it in its former frame, even after a restart', async () => {
   const taken = encodeMessage(still(change(LAYER, { ...into(PAGE, '#'), ...at(810, 10) })))
   const waiting = new Waiting()
   waiting.add(1, [taken])

@@ -1,5 +1,5 @@
-// Two sides changed where layers lie, and the room orders one behind the other. What somebody decided has to count, whoever
-// comes last, and what only followed from it on one side follows on the other, too.
+// Corrects the parents, positions and sizes of layers that two sides changed at once. What a user chose wins over what
+// only followed from the choice, such as a size computed by layout, no matter which change the service ordered last.
 import {
   hasMoved,
   isNear,
@@ -39,27 +39,31 @@ import {
 import { fits, housedBy, isPlaced, isPutInside, movedIn, type RoomTree } from './room-tree.ts'
 import type { Mine } from './waiting.ts'
 
+/** Two sides' simultaneous changes to a document. */
 export interface Crossing {
-  /** Without either side's changes. */
+  /** The document at the service, without either side's changes. */
   room: RoomTree
+  /** The changes of other clients. */
   theirs: readonly Message[]
-  /** The last number of theirs in the room. */
+  /** The number of the last change in `theirs`. The service numbers all changes to a file. */
   frame: number
-  /** The room orders these behind the others. */
+  /** This client's unacknowledged changes. The service orders them after `theirs`. */
   mine: readonly Message[]
+  /** The positions in `mine`. */
   places: Mine
 }
 
 /**
- * The layers that one side may have moved while the other put them into another parent, or while only layout gave them
- * another place there.
+ * Returns the layers for which both sides' changes can't simply be combined. Typically one side moved or resized the
+ * layer, while the other gave it another parent or only layout changed it.
  */
 export function crossingKeys(places: Mine, theirs: Placings): GuidText[] {
   const { all, meant } = places
   const isMet = (key: GuidText) => {
     const [mine, other] = [sizedHere(key, places), theirs.get(key)]
     if (!mine || !other) return false
-    // what lay in a group that one side took away may have followed something on the other
+    // One side created or deleted the layer. That only matters for a group whose origin the other side moved, because
+    // the layers in it moved too.
     if (mine.phase || other.phase) return !!(mine.phase === 'REMOVED' ? other : mine).fit
     const { parentIndex, transform } = meant.get(key) ?? {}
     const isNewer = (other.transform && !transform) || (other.parentIndex && !parentIndex)
@@ -69,7 +73,7 @@ export function crossingKeys(places: Mine, theirs: Placings): GuidText[] {
     if (mine.size && other.size && !!mine.isSizeLaid !== !!other.isSizeLaid) return true
     return here && there && (isPlaced(mine) !== isPlaced(other) || !!mine.fit || !!other.fit)
   }
-  /** Somebody put it into a group that begins elsewhere on the other side. */
+  /** Whether a layer was put into a group whose origin the other side moved. */
   const isIn = (groups: Placings, { parentIndex }: Placing) =>
     !!parentIndex && !!groups.get(guidKey(parentIndex.guid))?.fit
   const found = [...(all.size < theirs.size ? all : theirs).keys()].filter(isMet)
@@ -83,7 +87,10 @@ export function crossingKeys(places: Mine, theirs: Placings): GuidText[] {
 
 type ParentIndex = NodeChange['parentIndex']
 
-/** What this copy says of a layer. A size that it only told again counts for nothing: the others may have decided anew. */
+/**
+ * Returns what this client's changes say about a layer's position and size. Sizes that this client only repeated don't
+ * count, because other clients may have chosen another one since.
+ */
 function sizedHere(key: GuidText, { all, own }: Mine, before?: Placing): Placing | undefined {
   const placing = all.get(key)
   if (!placing?.size) return placing
@@ -94,23 +101,24 @@ function sizedHere(key: GuidText, { all, own }: Mine, before?: Placing): Placing
 /** One side's changes to where layers lie. */
 interface Side {
   placings: Placings
-  /** The same as if no group had begun elsewhere because of them. */
+  /** `placings` as if these changes hadn't moved the origin of any group. */
   unfitted: Placings
-  /** The document as that side has it. */
+  /** The document with only this side's changes. */
   places: Places
 }
 
+/** Returns the positions that messages give to layers. */
 const noted = (messages: readonly Message[]): Placings => messages.reduce(notePlacings, new Map() as Placings)
 const keyOf = (parentIndex: ParentIndex): GuidText | undefined => parentIndex && guidKey(parentIndex.guid)
 
-/** Both sides' changes to positions, as the steps of `inSight` compare them. */
+/** Simultaneous changes to positions by this client and others, as the steps of `inSight` compare them. */
 interface Comparison {
   crossing: Crossing
   /** The document's tree after both sides' changes. `chooseParents` moves layers in it. */
   tree: Structure
   /** The layers whose parent, position or size may need a correction. */
   keys: ReadonlySet<GuidText>
-  /** By layer, the corrections of the tree alone: layers whose parent is gone or that are inside themselves. */
+  /** New parents for layers whose parent is deleted or that are inside themselves. */
   treeCorrections: Map<GuidText, NodeChange>
   /** This client's unacknowledged changes. */
   here: Side
@@ -138,13 +146,13 @@ interface Comparison {
 }
 
 /**
- * Returns the changes that must follow both sides' changes, each with the `ackID` with which it is sent. `found` are
- * the corrections of the tree alone.
+ * Returns the corrections that must follow simultaneous changes by this client and others, each with the `ackID` with
+ * which it is sent. `found` are layers that need another parent because theirs is deleted or inside them.
  *
  * An example, with x positions. The frame Card contains Photo, which is 180 wide and stretches with Card, and Badge.
  * Ben puts Badge into the new frame Corner, at 15 in Card, and makes Card 40 wider, so layout makes Photo 220 wide. Ada
- * hasn't received that yet: she drags Badge to 30 in Card, and makes Photo 150 wide. The room orders her changes after
- * Ben's. Without corrections, Badge would be at 30 in Corner, which is 45 in Card.
+ * hasn't received that yet: she drags Badge to 30 in Card, and makes Photo 150 wide. The service orders her changes
+ * after Ben's. Without corrections, Badge would be at 30 in Corner, which is 45 in Card.
  *
  * 1. `chooseParents`: Badge stays in Corner, because Ada only moved it.
  * 2. `choosePositions`: Ada moved Badge last and saw it at 30 in Card. In Corner that is 30 - 15 = 15.
@@ -175,11 +183,14 @@ export function inSight(
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEPT]))
 }
 
-/** Prepares both sides' changes for the steps of `inSight`. Returns null if no layer needs a correction. */
+/**
+ * Prepares the changes of this client and others for the steps of `inSight`. Returns null if no layer needs a
+ * correction.
+ */
 function compareSides(found: readonly NodeChange[], tree: Structure, crossing: Crossing): Comparison | null {
   const { room, theirs, frame, mine, places } = crossing
   const housed = housedBy(room, theirs)
-  // what this copy's changes leave where it showed counts from there, too
+  // If records are wrong at the moment, this client's changes may have been computed from wrong positions, too.
   const housedHere = room.misplaced.size > 0 ? housedBy(room, mine) : null
   const others = fitInRoom(room, housed.places)
   const all = withUntold(room, others, fitInRoom(room, housedHere?.places ?? places.all))
@@ -367,8 +378,9 @@ function storedPosition(
 }
 
 /**
- * This copy's changes, with the places of layers that these only put among others while somebody deleted them and brought them
- * back: what they lay in then isn't what they lie in here.
+ * Returns this client's positions, with an addition: for a layer that this client only reordered among its siblings,
+ * while another client deleted and restored it, the position is computed. Without one, the layer would keep a position
+ * that is relative to another parent.
  */
 function withUntold(room: RoomTree, others: Placings, mine: Placings): Placings {
   let result = mine
@@ -382,14 +394,17 @@ function withUntold(room: RoomTree, others: Placings, mine: Placings): Placings 
   return result
 }
 
-/** What one `side` left where it showed, in or beside something that the `other` puts where it belongs. */
+/**
+ * Returns the layers in `misread` that are inside something to which the `other` side gives another parent. `misread`
+ * are layers whose positions one side computed from wrong records.
+ */
 function misreadAmong(room: RoomTree, misread: ReadonlySet<GuidText>, side: Placings, other: Placings) {
   const homes = [new Places(room.places), new Places(room.places, side)]
   const isPut = (key: GuidText) => !!other.get(key)?.parentIndex
   return [...misread].filter((key) => homes.some((places) => places.around(key).some(isPut)))
 }
 
-/** Whether messages repeat a later place of a layer than the room's last that is known. */
+/** Whether messages repeat a later move of a layer than the last one that the service is known to have. */
 const isToldSince = (key: GuidText, { moves }: RoomTree, messages: readonly Message[]): boolean =>
   messages.some(
     (each) =>
@@ -401,13 +416,17 @@ const isToldSince = (key: GuidText, { moves }: RoomTree, messages: readonly Mess
 const isCorrection = (message: Message) => isRepeat(message) || message.ackID === KEPT
 
 /**
- * Copies that answer each other's corrections have to come to an end. So a message that only corrects is answered for a
- * layer that wasn't changed here where it repeats something newer than what is repeated here, and the answer names that same
- * frame: this tells which, 0 for what may be answered anyhow, and null for what isn't.
+ * Prevents clients from correcting each other's corrections forever. If other clients' messages only contain
+ * corrections, this client answers them only for layers that it has changed itself, or if they repeat a newer change
+ * than its own corrections do.
+ *
+ * The returned function gives the number of the change that an answer must name as its source, 0 if the answer needs no
+ * source, or null if there must be no answer.
  */
 function answerTo({ theirs, frame, mine, places }: Crossing): (key: GuidText) => number | null {
   if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
   const source = Math.max(...theirs.map((each) => sourceOf(each, frame)))
+  /** By layer, the latest change that this client's own corrections repeat. */
   const told = new Map<GuidText, number>()
   for (const message of mine) {
     if (!isCorrection(message)) continue
@@ -422,8 +441,9 @@ function answerTo({ theirs, frame, mine, places }: Crossing): (key: GuidText) =>
 }
 
 /**
- * Whether a layer goes where the others put it, though the room orders this copy's changes behind. Another place among the
- * same layers, or out of what the others took away, says nothing against another parent.
+ * Whether a layer gets the parent that the other clients gave it, although the service orders this client's changes
+ * later. This client's parent wins if the user moved the layer there, or if the others only reordered the layer among
+ * its siblings or moved it out of a parent that they deleted.
  */
 function isWanted(key: GuidText, { room, places }: Crossing, others: Placings): boolean {
   const [own, other, home] = [places.own.get(key), others.get(key)!, keyOf(room.tree.get(key) ?? undefined)]
@@ -434,8 +454,8 @@ function isWanted(key: GuidText, { room, places }: Crossing, others: Placings): 
 }
 
 /**
- * What somebody dropped a layer in, where a frame or section that was put around it meanwhile would cut all of it off;
- * null where it is seen.
+ * Returns the parent in which a user dropped a layer, if another client has put a frame or section around the layer
+ * that would hide it at its new position. Null if the layer is visible in its present parent.
  */
 function droppedOutside(
   key: GuidText,
@@ -454,7 +474,10 @@ function droppedOutside(
   return overlaps(box, { x: 0, y: 0, width: around.size.x, height: around.size.y }) ? null : home
 }
 
-/** Where a layer lies in what is around it `now`. `mover` is the side that moved it last; null where nobody did. */
+/**
+ * Returns a layer's position in its parent. `now` are the positions that users should see. `mover` is the side that
+ * moved the layer last, or null if neither did.
+ */
 function placeOf(
   key: GuidText,
   parentIndex: ParentIndex,
@@ -471,19 +494,23 @@ function placeOf(
       !byMine &&
       (!!byTheirs || (!here.placings.get(key)?.transform && !!there.placings.get(key)?.transform)))
   const [first, second] = isThere ? [there, here] : [here, there]
-  // a flow in which it doesn't end says nothing about its place, nor does what lies in the layer itself
+  // Ignore a side's position if auto layout computed it for another parent, or if the layer is inside itself on that
+  // side.
   const isSaid = ({ places }: Side) => {
     const placing = places.at(key)
     const isFree = !places.isInFlow(key) || keyOf(placing?.parentIndex) === keyOf(parentIndex)
     return !!placing?.transform && isFree && !places.isInItself(key)
   }
   const place = placeAsSeen((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
-  // what it is tied to went elsewhere on the other side
+  // On the other side, layout moved the layer because of its constraints. Add that distance.
   const by = mover && (mover === here ? byTheirs : byMine)
   return place && by ? movedBy(place, by.x, by.y) : place
 }
 
-/** How far a layer followed what it is tied to on a side that didn't move it. */
+/**
+ * Returns how far layout moved a layer on a side that didn't move the layer itself, for example because of its
+ * constraints. Null if it didn't.
+ */
 function followed(key: GuidText, { placings, unfitted, places }: Side, room: RoomTree): Vector | null {
   const own = placings.get(key)
   const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
@@ -491,12 +518,15 @@ function followed(key: GuidText, { placings, unfitted, places }: Side, room: Roo
   if (!isLaid || !before || !after) return null
   const by = { x: after.m02 - before.m02, y: after.m12 - before.m12 }
   if (Math.hypot(by.x, by.y) <= 0.01) return null
-  // on a page nothing is tied to anything
+  // Layers directly on a page have no constraints.
   const around = places.around(key).find((each) => !isGroup(places.at(each) ?? {}))
   return around && isPage(places.at(around)) ? null : by
 }
 
-/** The size that somebody gave a layer while only layout gave it another one on the other side; null where it has that. */
+/**
+ * Returns the size that a user gave a layer on one side while layout computed another one on the other side. Null if
+ * there is no such conflict, or if the layer has the right size already.
+ */
 function sizeOf(
   key: GuidText,
   parentIndex: ParentIndex,
@@ -512,11 +542,12 @@ function sizeOf(
   const isFree = !isInFlow(placing as SizingNode, around as SizingNode)
   let { x, y } = given.size ?? before.size
   if (keyOf(parentIndex) !== keyOf(before.parentIndex)) {
-    // it has the size with which it came there
+    // The side that moved the layer into its parent also decides its size, unless auto layout does.
     if (!isFree || isGroup(around ?? {}) || keyOf(given.parentIndex) !== keyOf(parentIndex)) return null
   } else if (!given.size) return null
   else if (isFree && !isFlow(placing.stackMode) && placing.type !== 'TEXT') {
-    // what is tied to the edges around it grows with them, anything else is worked out anew
+    // A layer that stretches with its parent also grows by what layout computed. Auto layout frames and texts are laid
+    // out again anyway.
     const grown = { x: x + laid.size!.x - before.size.x, y: y + laid.size!.y - before.size.y }
     if (grown.x > 0) x = grown.x
     if (grown.y > 0) y = grown.y
@@ -527,19 +558,19 @@ function sizeOf(
 
 const isPage = (placing: Placing | undefined): boolean => placing?.type === 'CANVAS'
 
-/** Whether it is a group that lies on a page itself. */
+/** Whether a layer is a group directly on a page. */
 export const isOnPage = (placing: Placing | undefined, places: Places): boolean =>
   !!placing?.parentIndex && isGroup(placing) && isPage(places.at(guidKey(placing.parentIndex.guid)))
 
-/** What lies in a layer comes after it. */
+/** Sorts layers so that parents come before the layers in them. */
 function byDepth(keys: Iterable<GuidText>, places: Places): GuidText[] {
   const depths = new Map([...keys].map((key) => [key, places.around(key).length]))
   return [...depths.keys()].sort((a, b) => depths.get(a)! - depths.get(b)!)
 }
 
 /**
- * One side's changes, where groups on a page begin elsewhere than in the room: whoever says so may not have known of all
- * that moved them before.
+ * Returns one side's changes, with a correct `fit` for groups directly on a page: how far the group's origin has moved
+ * from where the service has it. The sender may not have known all earlier moves.
  */
 function fitInRoom(room: RoomTree, side: Placings): Placings {
   let result = side
@@ -556,7 +587,7 @@ function fitInRoom(room: RoomTree, side: Placings): Placings {
   return result
 }
 
-/** Groups that begin elsewhere because of one side's changes, and what lies in them. */
+/** Returns the groups whose origin one side's changes moved, and the layers directly in them. */
 function insideFitted(room: RoomTree, tree: Structure, sides: readonly Placings[]): Set<GuidText> {
   const groups = new Set<GuidText>()
   for (const side of sides)
@@ -570,10 +601,12 @@ function insideFitted(room: RoomTree, tree: Structure, sides: readonly Placings[
 }
 
 /**
- * Which of some layers this copy's changes moved on their page, and didn't only put into something else, and which they
- * only kept where the room has them from an earlier change of this copy. Of those that the others put into something else
- * the room gets a wrong place first. A later change that moves nothing has the right one, but nobody takes it for a move:
- * these are `misread`.
+ * Finds out which of the layers `keys` this client's changes moved on their page.
+ *
+ * - `moved`: a user moved the layer, and didn't only put it into another parent.
+ * - `kept`: a correction kept the layer where an earlier change of this client had put it.
+ * - `misread`: another client has put the layer into another parent, so the service received a wrong position first. A
+ *   later change that moves nothing has the right one, but doesn't count as a move.
  */
 export function movedHere(
   room: RoomTree,
@@ -593,7 +626,7 @@ export function movedHere(
       (isPlaced(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
         ? {
             key,
-            // what comes back was put nowhere
+            // A restored layer wasn't moved.
             isMoved: before.has(key)
               ? !message.ackID && (isPutInside(given, after, key) || hasMoved(before, after, key))
               : !start.at(key),
@@ -603,7 +636,8 @@ export function movedHere(
     )
     notePlacings(made, message)
     for (const { key, isMoved, isWrong } of placed) {
-      // from here on it is where somebody else put it, where anybody did
+      // A repeated change contains the position that another client chose, so this client isn't the last to have moved
+      // the layer.
       if (isRepeat(message)) {
         if (sourceOf(message, 0) > 0) for (const each of [moved, kept]) each.delete(key)
       } else if (message.ackID === KEPT || isMoved) {
@@ -618,7 +652,7 @@ export function movedHere(
   return { moved, kept, misread }
 }
 
-/** A node and all that lies in it, the innermost first. */
+/** Returns a node and all nodes inside it, innermost first. */
 function below(tree: Structure, top: GuidText): GuidText[] {
   const found = new Set([top])
   for (let size = 0; size < found.size; ) {

@@ -30,28 +30,33 @@ import { Waiting } from './waiting.ts'
 
 afterEach(() => vi.restoreAllMocks())
 
+/** A change on its way to all clients through the service. */
 interface Frame {
   from: Copy
   seq: number
   message: Uint8Array
 }
 
-/** A copy of a shared file as its store keeps it: a journal, and what waits for the room. */
+/**
+ * One client's copy of a shared file: a document, its journal, and the changes that the service hasn't acknowledged.
+ */
 class Copy {
   readonly table = NodeTable.fromMessage(newDocumentMessage())
   readonly journal: Uint8Array[] = []
+  /** Changes that haven't been sent yet. */
   readonly outbox: Frame[] = []
   waiting = new Waiting()
   merge = new Merge(this.waiting, () => {})
+  /** Generates random edits. */
   readonly hand: Hand
-  /** So many frames of the room arrived. */
+  /** How many changes this client has received. */
   heard = 0
 
   constructor(number: number) {
     this.hand = new Hand(number, this.table)
   }
 
-  /** A change of this copy, in as many parts as given. */
+  /** Makes a change, split into the given messages. */
   write(parts: Uint8Array[]) {
     for (const part of parts) this.table.apply(decodeMessage(part))
     const whole = parts.flatMap((part) => decodeMessage(part).nodeChanges ?? [])
@@ -60,7 +65,7 @@ class Copy {
     for (const message of parts) this.outbox.push({ from: this, seq, message })
   }
 
-  /** The program ends, and knows only what is on the disk. */
+  /** Simulates a restart, after which only the saved state is known. */
   startAgain() {
     const [parts, { texts }] = [this.waiting.parts(), this.merge]
     this.waiting = new Waiting()
@@ -69,6 +74,7 @@ class Copy {
     this.merge.begin(texts)
   }
 
+  /** Receives a change, and merges it unless it is this client's own. */
   async hear({ from, seq, message }: Frame) {
     this.heard++
     if (from === this) return void this.merge.echo(seq)
@@ -84,7 +90,7 @@ class Copy {
   }
 }
 
-/** Whether an editor would do this: it puts nothing into itself, nor into what isn't there. */
+/** Whether an editor could have made this change: it must not move a layer into itself or into a deleted parent. */
 function isSound(table: NodeTable, parts: Message[]): boolean {
   const after = table.clone()
   for (const part of parts) after.apply(part)
@@ -92,7 +98,7 @@ function isSound(table: NodeTable, parts: Message[]): boolean {
   return loose(after).every((key) => before.has(key))
 }
 
-/** Nodes that hang in the air or lie on a circle. */
+/** Returns nodes without an existing parent, or that are inside themselves. */
 function loose(table: NodeTable): string[] {
   return [...table.nodes.keys()].filter((key) => {
     let at = key
@@ -105,8 +111,8 @@ function loose(table: NodeTable): string[] {
   })
 }
 
-// the last two once found layers left in the air
-test.each([5, 8, 19])('copies that edit by chance end equal (%i)', async (seed) => {
+// Seeds 8 and 19 once left layers without a parent.
+test.each([5, 8, 19])('clients that make random edits end up with the same document (%i)', async (seed) => {
   const random = vi.spyOn(Math, 'random').mockImplementation(seeded(seed))
   const copies = [1, 2, 3].map((number) => new Copy(number))
   const room: Frame[] = []
@@ -133,7 +139,7 @@ test.each([5, 8, 19])('copies that edit by chance end equal (%i)', async (seed) 
   expect(loose(truth)).toEqual([])
 })
 
-test('a colleague deletes layers one by one that were moved here, and the document is read once', async () => {
+test('if a colleague deletes layers that were moved here, the document is read only once', async () => {
   const waiting = new Waiting()
   const merge = new Merge(waiting, () => {})
   const layers = [1, 2, 3, 4].map((localID): GUID => ({ sessionID: 1, localID }))
@@ -156,7 +162,7 @@ test('a colleague deletes layers one by one that were moved here, and the docume
   expect(read).toHaveBeenCalledOnce()
 })
 
-test('what came back of a change in parts gives way to what the room has ordered behind it', async () => {
+test('acknowledged parts of a change can be overwritten by received changes', async () => {
   const waiting = new Waiting()
   const merge = new Merge(waiting, () => {})
   const set = (fields: NodeChange) => encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, ...fields }] })
@@ -170,10 +176,10 @@ test('what came back of a change in parts gives way to what the room has ordered
   expect([waiting.size, merge.echo(7)]).toEqual([0, null])
 })
 
-test('a page that didn’t know yet what a colleague did to the tree breaks nothing', async () => {
+test('an editor that hasn’t received a colleague’s moves yet can’t break the layer tree', async () => {
   const [a, b, gone, made] = [1, 2, 3, 4].map((localID) => ({ sessionID: 1, localID })) as GUID[]
   const at = (guid: GUID) => ({ guid, position: '!' })
-  // b was moved into a, and another layer deleted
+  // At the service, `b` was moved into `a`, and the layer `gone` was deleted.
   const document: Message = {
     nodeChanges: [
       ...newDocumentMessage().nodeChanges!,
@@ -204,7 +210,7 @@ test('a page that didn’t know yet what a colleague did to the tree breaks noth
   ])
 })
 
-test('a page that didn’t know yet that a colleague placed a component leaves it to be shown', async () => {
+test('a component stays available if it is deleted by an editor that doesn’t know of a new instance', async () => {
   const [main, instance] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
   const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
   const placed: Message = {
@@ -230,31 +236,34 @@ test('a page that didn’t know yet that a colleague placed a component leaves i
   ])
 })
 
-test.each(['theirs', 'mine'])('what is drawn on a page while %s deletes it stays in sight', async (side) => {
-  const [page, frame, made] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
-  const at = (guid: GUID, position = '!') => ({ guid, position })
-  const transform = (m02: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 0 })
-  const document: Message = {
-    nodeChanges: [
-      ...newDocumentMessage().nodeChanges!,
-      { guid: page, phase: 'CREATED', type: 'CANVAS', parentIndex: at(DOCUMENT_GUID, '#') },
-      { guid: frame, phase: 'CREATED', parentIndex: at(page), transform: transform(100) },
-    ],
-  }
-  const drawn = encodeMessage({
-    nodeChanges: [{ guid: made, phase: 'CREATED', parentIndex: at(frame), transform: transform(10) }],
-  })
-  const deleted = encodeMessage({ nodeChanges: [frame, page].map((guid) => ({ guid, phase: 'REMOVED' })) })
-  const [mine, theirs] = side === 'mine' ? [deleted, drawn] : [drawn, deleted]
-  const waiting = new Waiting()
-  waiting.add(9, [mine])
-  const [correction] = await new Merge(waiting, () => {}).take(theirs, async () => [document])
-  const { nodeChanges = [] } = decodeMessage(correction!.message)
-  const kept = { guid: made, parentIndex: at(FIRST_PAGE_GUID), transform: transform(110) }
-  expect([correction!.kind, ...nodeChanges]).toEqual(['merge', kept])
-})
+test.each(['theirs', 'mine'])(
+  'layers drawn on a page that is deleted at the same time stay visible (the deletion is %s)',
+  async (side) => {
+    const [page, frame, made] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
+    const at = (guid: GUID, position = '!') => ({ guid, position })
+    const transform = (m02: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 0 })
+    const document: Message = {
+      nodeChanges: [
+        ...newDocumentMessage().nodeChanges!,
+        { guid: page, phase: 'CREATED', type: 'CANVAS', parentIndex: at(DOCUMENT_GUID, '#') },
+        { guid: frame, phase: 'CREATED', parentIndex: at(page), transform: transform(100) },
+      ],
+    }
+    const drawn = encodeMessage({
+      nodeChanges: [{ guid: made, phase: 'CREATED', parentIndex: at(frame), transform: transform(10) }],
+    })
+    const deleted = encodeMessage({ nodeChanges: [frame, page].map((guid) => ({ guid, phase: 'REMOVED' })) })
+    const [mine, theirs] = side === 'mine' ? [deleted, drawn] : [drawn, deleted]
+    const waiting = new Waiting()
+    waiting.add(9, [mine])
+    const [correction] = await new Merge(waiting, () => {}).take(theirs, async () => [document])
+    const { nodeChanges = [] } = decodeMessage(correction!.message)
+    const kept = { guid: made, parentIndex: at(FIRST_PAGE_GUID), transform: transform(110) }
+    expect([correction!.kind, ...nodeChanges]).toEqual(['merge', kept])
+  },
+)
 
-test('of two frames that go into one another, the one that comes back stays where it was dropped', async () => {
+test('if two frames are moved into each other, the corrected one stays where it was dropped', async () => {
   const [a, b] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
   const at = (guid: GUID, m02: number) => ({
     parentIndex: { guid, position: '!' },
@@ -275,7 +284,7 @@ test('of two frames that go into one another, the one that comes back stays wher
 })
 
 test.each([3, 4, 11])(
-  'letters that several type in one text, offline in between, are all there (%i)',
+  'no typed character is lost or doubled if several users type in one text, partly offline (%i)',
   async (seed) => {
     const random = vi.spyOn(Math, 'random').mockImplementation(seeded(seed))
     const guid = { sessionID: 1, localID: 1 }
@@ -301,7 +310,9 @@ test.each([3, 4, 11])(
     const typed = ['', '', '']
     const textOf = ({ table }: Copy) => table.get(guid)!.textData!
     const ownOf = (text: string, index: number) => text.replace(new RegExp(`[^${letters[index]}]`, 'g'), '')
-    /** Each goes on behind what they wrote last: two of them within one word, at one place. */
+    /**
+     * Adds a character after the one that this user typed last. Two of the users type at the same position in a word.
+     */
     const type = (index: number) => {
       const [copy, before] = [copies[index]!, textOf(copies[index]!)]
       const letter = letters[index]![typed[index]!.length % 8]!
@@ -320,7 +331,7 @@ test.each([3, 4, 11])(
     for (let i = 0; i < 600; i++) {
       const index = Math.floor(random() * 3)
       const copy = copies[index]!
-      // the last one is offline for a while
+      // The third user is offline for a while.
       if (index === 2 && i > 100 && i < 400) {
         if (random() < 0.3) type(index)
       } else if (random() < 0.2) type(index)
@@ -343,7 +354,7 @@ test.each([3, 4, 11])(
 const named = (localID: number) => ({ sessionID: 9, localID })
 type Item = Record<string, unknown>
 const plain = { hold: (items: Item[]) => items as unknown, read: (value: unknown) => value as Item[] }
-/** Lists of a layer, with an item of a number and a text. */
+/** Fields that contain lists, each with a function that creates an item from a number and a text. */
 const LISTS: [field: keyof NodeChange, make: (n: number, text: string) => Item, form: typeof plain][] = [
   ['guides', (n, text) => ({ guid: named(n), axis: 'X', offset: text.length }), plain],
   ['annotations', (n, text) => ({ labelV2: `${n} ${text}` }), plain],
@@ -365,7 +376,7 @@ const LISTS: [field: keyof NodeChange, make: (n: number, text: string) => Item, 
 ]
 
 test.each([1, 2, 3])(
-  'lists in which several people work have the same items in one order everywhere (%i)',
+  'lists that several users edit end up with the same items in the same order (%i)',
   async (seed) => {
     const random = vi.spyOn(Math, 'random').mockImplementation(seeded(seed))
     const pick = (below: number) => Math.floor(random() * below)
@@ -412,7 +423,7 @@ test.each([1, 2, 3])(
   },
 )
 
-test('letters that wait while the program starts again are there once', async () => {
+test('unacknowledged characters aren’t doubled after a restart', async () => {
   const guid = { sessionID: 1, localID: 1 }
   const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
   const start: Message = {
@@ -442,7 +453,7 @@ test('letters that wait while the program starts again are there once', async ()
   expect(ben.table.get(guid)!.textData!.characters).toBe('(Byx)')
 })
 
-test('the first words of two people in an instance’s text end equal, though one program starts again', async () => {
+test('an instance’s text ends up equal if two users override it at once and one application restarts', async () => {
   const [main, inner, instance] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [
     GUID,
     GUID,
@@ -462,7 +473,7 @@ test('the first words of two people in an instance’s text end equal, though on
     copy.journal.push(encodeMessage(start))
     copy.table.apply(start)
   }
-  /** `shown` is what the component says there. */
+  /** Types into an instance's text. `shown` is the text before, which comes from the component. */
   const type = (copy: Copy, shown: string, characters: string) => {
     const symbolOverrides = [{ guidPath: { guids: [inner] }, textData: { characters } }]
     const key = 'symbolOverrides#1:2~#textData'
@@ -482,7 +493,7 @@ test('the first words of two people in an instance’s text end equal, though on
   expect(diffTables(ada.table, ben.table).nodeChanges).toEqual([])
 })
 
-test('what was drawn into a frame that a colleague deletes meanwhile stays where it was drawn', async () => {
+test('a layer drawn into a frame that a colleague deletes keeps its position on the page', async () => {
   const [outer, frame, drawn] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
   const at = (guid: GUID) => ({ guid, position: '!' })
   const moved = (m02: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12: 10 })
@@ -505,7 +516,7 @@ test('what was drawn into a frame that a colleague deletes meanwhile stays where
 })
 
 test.each(['the deletion', 'the instance'])(
-  'a component that one copy deletes goes on being shown where another has placed it, %s first',
+  'a component that one client deletes stays visible in another client’s new instance (%s first)',
   async (first) => {
     const [main, inner, instance] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [
       GUID,
@@ -548,7 +559,7 @@ test.each(['the deletion', 'the instance'])(
   },
 )
 
-test('a frame that was deleted and brought back without a connection keeps what a colleague did in it', async () => {
+test('a frame that was deleted and restored offline keeps a colleague’s changes', async () => {
   const [frame, other, text] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
   const at = (guid: GUID) => ({ guid, position: '!' })
   const made: NodeChange[] = [
@@ -597,7 +608,7 @@ test('a frame that was deleted and brought back without a connection keeps what 
   expect(ben.table.get(text)).toMatchObject({ textData: { characters: '>Sale!?' }, parentIndex: at(other) })
 })
 
-test('a change to a layer that is deleted here reaches the editor, whose undo brings it back', async () => {
+test('a change to a layer that is deleted here is kept, so that undo restores the layer with it', async () => {
   const [gone, there] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
   const waiting = new Waiting()
   const merge = new Merge(waiting, () => {})
@@ -615,47 +626,42 @@ test('a change to a layer that is deleted here reaches the editor, whose undo br
 
 test.each([
   ['deleted', 1],
-  ['deleted, taken back and deleted again', 2],
-])(
-  'undo brings a text that was %s without a connection back with what a colleague typed',
-  async (_, times) => {
-    const guid = { sessionID: 1, localID: 1 }
-    const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
-    const made = (characters: string): Message => ({
-      nodeChanges: [
-        { guid, phase: 'CREATED', type: 'TEXT', parentIndex, name: characters, textData: { characters } },
-      ],
-    })
-    const typed = (from: string, to: string, more: NodeChange): Message => ({
-      nodeChanges: [{ guid, textData: { characters: to }, name: to, ...more }],
-      itemChanges: [
-        { guid, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: from } }] },
-      ],
-    })
-    const copy = new Copy(1)
-    copy.journal.push(encodeMessage(made('Sale')))
-    copy.table.apply(made('Sale'))
-    copy.write([encodeMessage(typed('Sale', '>Sale', { opacity: 0.5 }))])
-    const held = copy.table.get(guid)!
-    for (let i = 0; i < times; i++) {
-      if (i > 0) copy.write([encodeMessage({ nodeChanges: [{ ...held, phase: 'CREATED' }] })])
-      copy.write([encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] })])
-    }
-    const start = copy.journal.length
-    const message = encodeMessage(typed('Sale', 'Sale!', { opacity: 0.2, visible: false }))
-    await copy.hear({ from: new Copy(2), seq: 1, message })
-    const undo = NodeTable.fromMessage({ nodeChanges: [{ ...held, phase: 'CREATED' }] })
-    for (const entry of copy.journal.slice(start)) undo.apply(decodeMessage(entry))
-    expect(undo.get(guid)).toMatchObject({
-      textData: { characters: '>Sale!' },
-      name: '>Sale!',
-      opacity: 0.5,
-      visible: false,
-    })
-  },
-)
+  ['deleted, restored and deleted again', 2],
+])('undo restores a text that was %s offline, including what a colleague typed', async (_, times) => {
+  const guid = { sessionID: 1, localID: 1 }
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const made = (characters: string): Message => ({
+    nodeChanges: [
+      { guid, phase: 'CREATED', type: 'TEXT', parentIndex, name: characters, textData: { characters } },
+    ],
+  })
+  const typed = (from: string, to: string, more: NodeChange): Message => ({
+    nodeChanges: [{ guid, textData: { characters: to }, name: to, ...more }],
+    itemChanges: [{ guid, field: 'textData', keys: [''], texts: [{ key: '', data: { characters: from } }] }],
+  })
+  const copy = new Copy(1)
+  copy.journal.push(encodeMessage(made('Sale')))
+  copy.table.apply(made('Sale'))
+  copy.write([encodeMessage(typed('Sale', '>Sale', { opacity: 0.5 }))])
+  const held = copy.table.get(guid)!
+  for (let i = 0; i < times; i++) {
+    if (i > 0) copy.write([encodeMessage({ nodeChanges: [{ ...held, phase: 'CREATED' }] })])
+    copy.write([encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] })])
+  }
+  const start = copy.journal.length
+  const message = encodeMessage(typed('Sale', 'Sale!', { opacity: 0.2, visible: false }))
+  await copy.hear({ from: new Copy(2), seq: 1, message })
+  const undo = NodeTable.fromMessage({ nodeChanges: [{ ...held, phase: 'CREATED' }] })
+  for (const entry of copy.journal.slice(start)) undo.apply(decodeMessage(entry))
+  expect(undo.get(guid)).toMatchObject({
+    textData: { characters: '>Sale!' },
+    name: '>Sale!',
+    opacity: 0.5,
+    visible: false,
+  })
+})
 
-test('letters that a colleague repeats for a text that both deleted and brought back are there once', async () => {
+test('repeated typing isn’t doubled in a text that two users deleted and restored', async () => {
   const guid = { sessionID: 1, localID: 1 }
   const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
   const made = (characters: string): NodeChange => ({
@@ -681,13 +687,13 @@ test('letters that a colleague repeats for a text that both deleted and brought 
   copy.write([encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] })])
   copy.write([encodeMessage({ nodeChanges: [made('Sale!')] })])
   await repeat('Sale!')
-  // two others who brought it back may do so
+  // Two other clients restored the text, so both may repeat the same change.
   await repeat('>Sale')
   await repeat('>Sale')
   expect(copy.table.get(guid)!.textData!.characters).toBe('>Sale!')
 })
 
-test('letters that a colleague repeats for a text which they kept stay, though it was deleted and brought back here', async () => {
+test('repeated typing is kept in a text that a colleague restored and this client deleted and restored', async () => {
   const guid = { sessionID: 1, localID: 1 }
   const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
   const data = { characters: 'Sale' }
@@ -707,7 +713,7 @@ test('letters that a colleague repeats for a text which they kept stay, though i
   expect(copy.table.get(guid)!.textData!.characters).toBe('Sale!')
 })
 
-test('the last of what a colleague repeats stands, though the layer was deleted and brought back once more', async () => {
+test('the newest repeated change wins if the layer was deleted and restored again', async () => {
   const guid = { sessionID: 1, localID: 1 }
   const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
   const made: Message = {
@@ -721,12 +727,12 @@ test('the last of what a colleague repeats stands, though the layer was deleted 
   await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
   for (const each of copy.outbox.slice(0, 2)) await copy.hear(each)
   await hear({ ackID: repeatOf(2), nodeChanges: [{ guid, opacity: 0.3 }] })
-  // the room has this copy's repeats behind the colleague's
+  // At the service, this client's repeated change comes after the colleague's.
   const last = decodeMessage(copy.outbox.at(-1)!.message).nodeChanges![0]
   for (const each of [copy.table.get(guid), last]) expect(each!.opacity).toBeCloseTo(0.3)
 })
 
-test('the last of what a colleague repeats stands, though it comes after two deleted the layer and one did so again', async () => {
+test('the newest repeated change wins if two users deleted the layer and one of them did so twice', async () => {
   const guid = { sessionID: 1, localID: 1 }
   const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
   const made = (opacity: number): Message => ({
@@ -743,14 +749,14 @@ test('the last of what a colleague repeats stands, though it comes after two del
   await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
   write(gone, made(0.2))
   await hear({ ackID: repeatOf(2), nodeChanges: [{ guid, opacity: 0.3 }] })
-  // an older one that a third person repeats says nothing against it
+  // Another client repeats an older change, which must not replace the newer value.
   await hear({ ackID: repeatOf(1), nodeChanges: [{ guid, opacity: 0.2 }] })
   const room = NodeTable.fromMessage(newDocumentMessage())
   for (const { message } of copy.outbox) room.apply(decodeMessage(message))
   for (const { table } of [copy, { table: room }]) expect(table.get(guid)!.opacity).toBeCloseTo(0.3)
 })
 
-test('a layer that a colleague took out of what was deleted here lies where everybody has it', async () => {
+test('a layer that a colleague moved out of a frame deleted here has the same parent on all clients', async () => {
   const [frame, layer] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
   const at = (guid: GUID) => ({ guid, position: '!' })
   const made: Message = {
@@ -774,7 +780,7 @@ test('a layer that a colleague took out of what was deleted here lies where ever
   expect(diffTables(room, copy.table).nodeChanges).toEqual([])
 })
 
-test('a text that is taken out of a frame while colleagues write in it and delete that has all letters once', async () => {
+test('no typing is lost or doubled in a text that is moved out of a frame while others edit and delete it', async () => {
   const [frame, other, text] = [1, 2, 3].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID, GUID]
   const at = (guid: GUID) => ({ guid, position: '!' })
   const old = { characters: 'old' }
@@ -801,14 +807,14 @@ test('a text that is taken out of a frame while colleagues write in it and delet
   for (const message of [typed('old', 'not old'), typed('not old', '>not old'), gone]) await hear(message)
   const whole = { parentIndex: at(other), textData: { characters: '>not old!' } }
   expect(ada.table.get(text)).toMatchObject(whole)
-  // whoever deleted it brings it back without the letters that they didn't know, and repeats these
+  // The client that deleted the text restores it without the characters it didn't know, and then repeats these changes.
   await hear(encodeMessage({ nodeChanges: made }))
   await hear(typed('old', 'not old', repeatOf(1)))
   await hear(typed('not old', '>not old', repeatOf(2)))
   expect(ada.table.get(text)).toMatchObject(whole)
 })
 
-test('a change that names no layer stops nobody who has changes of their own', async () => {
+test('a change without a layer’s id doesn’t prevent merging', async () => {
   const copy = new Copy(1)
   copy.write([encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, name: 'Mine' }] })])
   const message = encodeMessage({
@@ -818,7 +824,7 @@ test('a change that names no layer stops nobody who has changes of their own', a
   expect(copy.table.get(FIRST_PAGE_GUID)).toMatchObject({ name: 'Mine', opacity: 0.5 })
 })
 
-test('a layer that was deleted and brought back lies where it did, though a colleague only gave it another place among others', async () => {
+test('a restored layer keeps its position on the page if a colleague only reorders it', async () => {
   const [frame, layer] = [1, 2].map((localID) => ({ sessionID: 1, localID })) as [GUID, GUID]
   const into = (guid: GUID, position = '!') => ({ parentIndex: { guid, position } })
   const made = (guid: GUID, fields: NodeChange): NodeChange => ({
@@ -835,7 +841,7 @@ test('a layer that was deleted and brought back lies where it did, though a coll
   copy.write([encodeMessage({ nodeChanges: [{ guid: layer, phase: 'REMOVED' }] })])
   copy.write([encodeMessage({ nodeChanges: [back] })])
   await copy.hear(copy.outbox[0]!)
-  // for them it still lies on the page, where somebody had taken it from
+  // The other client still has the layer directly on the page, because it hasn't received that the layer was moved.
   await hear([{ guid: layer, ...into(FIRST_PAGE_GUID, '~') }])
   expect(copy.table.get(layer)).toMatchObject({
     ...into(FIRST_PAGE_GUID, '~'),

@@ -1,6 +1,7 @@
-// While changes of this copy wait for their echo, frames of others arrive that were made without them and that the
-// room has ordered before them. What the waiting changes set therefore stays. Where moves and deletions meet, only the
-// copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
+// Merges other clients' changes into this device's journal while it has unacknowledged changes of its own. The service
+// orders the others' changes first, so values that the unacknowledged changes set are kept. If moves and deletions of
+// both sides conflict, only the client with the unacknowledged change knows both sides. So it alone sends a correction,
+// which all others receive like any other change.
 import {
   fieldsOfChange,
   forMade,
@@ -63,36 +64,51 @@ import {
   withoutText,
 } from './waiting.ts'
 
-/** While nothing waits, more than these are read anew when they are needed: they are kept with each frame. */
+/**
+ * If more texts than this are known once all changes are acknowledged, they are forgotten and later read from the
+ * journal again. Known texts are saved with every received change, so many would be slow.
+ */
 const MOST_TEXTS = 16
-/** Who brings layers back repeats at once what was done to them: nobody has to know them for ever. */
+/**
+ * Maximum number of restored layers to remember. A client that restores a layer repeats the changes to it right away,
+ * so old ones aren't needed.
+ */
 const MOST_RETURNED = 500
 
-/** For the journal. `merge` is a change of this copy, which goes to the room; `remote` came from there. */
+/**
+ * A journal entry that results from merging. A `remote` entry contains another client's change. A `merge` entry is a
+ * correction by this client, which is also sent to the service.
+ */
 export interface Entry {
   kind: 'merge' | 'remote'
   message: Uint8Array
-  /** The same, where somebody has read it. */
+  /** The decoded `message`, if it has been decoded already. */
   decoded?: Message
-  /**
-   * Of the last entry that came of a room's frame: the frame's number, and the mark that tells it from another one with that.
-   */
+  /** The received change's number. It marks the last journal entry that results from the change. */
   batchSeq?: number
+  /**
+   * Identifies the change (see `frameMark`). A service that was restored from a backup may have another change with the
+   * same number.
+   */
   label?: string
 }
 
 /**
- * The document without these entries of its journal, as messages; null when one of them is in the snapshot already.
+ * Returns the document as it would be without certain journal entries, as messages. Null if the journal's snapshot
+ * already contains one of them.
  */
 export type ReadRoom = (without: readonly number[]) => Promise<Iterable<Message> | null>
 
-/** An entry of the journal that a page hadn't seen when it made a change. */
+/** A journal entry that an editor hadn't received yet when it made a change. */
 export interface Missed {
   seq: number
   message: Uint8Array
 }
 
-/** What others had put into a journal by the time of a change: its own session's changes it knew. */
+/**
+ * Returns the journal entries that an editor hadn't received yet when it made a change. It always knows those of its
+ * own session.
+ */
 export const missedBy = (
   { seq, seen, sessionID }: Pick<LateChange, 'seq' | 'seen' | 'sessionID'>,
   frames: readonly (Missed & { sessionID: number })[],
@@ -105,9 +121,10 @@ const messageOf = (nodeChanges: NodeChange[]): Message => ({
   nodeChanges,
 })
 
+/** The fields that layout changes when a text is edited. */
 const LAYOUT: ReadonlySet<string> = new Set(['guid', 'size', 'transform', 'editInfo'])
 
-/** What a frame that writes in a text says of sizes and positions; null if it also does something else. */
+/** Returns the sizes and positions in a change that otherwise only edits texts. Null if it changes anything else. */
 function layoutOf({
   ackID,
   nodeChanges = [],
@@ -128,7 +145,7 @@ function layoutOf({
   return isLayout ? rest.filter((change) => Object.keys(change).length > 1) : null
 }
 
-/** Adds sizes and positions to the last of some messages. */
+/** Adds sizes and positions to the last of the messages, or returns them as a message of their own if there is none. */
 function withLayout(messages: readonly Message[], layout: Message): Message[] {
   const last = messages.at(-1)
   if (!last) return [layout]
@@ -148,35 +165,47 @@ function withLayout(messages: readonly Message[], layout: Message): Message[] {
   return [...messages.slice(0, -1), joined]
 }
 
-/** A frame of the room, as much of it as places such layers. */
+/** Positions in another client's change, for the layers that this client's unacknowledged changes also move. */
 interface Crossed {
+  /** The change's number at the service. */
   number: number
   message: Message
-  /** The same as it is kept. */
+  /** `message` in a form that JSON can store. */
   written: string
 }
 
-/** The same for JSON: frames by their numbers. */
+/** `Crossed` positions in a form that JSON can store, with the numbers of their changes. */
 export type KeptPlaces = [number: number, message: string][]
 
-/** Who has moved more at once goes without. */
+/** Maximum number of layers in `Crossed`. If another client's change moves more, its positions aren't remembered. */
 const MOST_CROSSED = 500
 
+/** Merges other clients' changes with this client's unacknowledged ones, and returns the resulting journal entries. */
 export class Merge {
-  /** Where everything lies in the room; kept only while changes to that wait here. */
+  /** The layer tree at the service. Only kept while unacknowledged changes move layers. */
   #room: RoomTree | null = null
-  /** Where others have put layers that changes which wait here place as well: the journal lacks that. */
+  /**
+   * Other clients' positions for layers that unacknowledged changes also move. The journal doesn't contain them,
+   * because there this client's positions are kept.
+   */
   #crossed: Crossed[] = []
-  /** The layers that others deleted, and may have brought back without what is still to follow again. */
+  /**
+   * Layers that other clients deleted and perhaps restored. The client that restores a layer repeats the changes that
+   * the restored state lacks, so these may still arrive.
+   */
   readonly #removed = new Set<GuidText>()
-  /** Those of them that somebody did bring back, the last ones. */
+  /** The layers in `#removed` that a client has restored, at most `MOST_RETURNED`. */
   readonly #returned = new Set<GuidText>()
-  /** Those that others made while this copy's creation of the same ones waits. */
+  /**
+   * Layers from a library that another client has created, while this client's creation of them is unacknowledged. They
+   * have the same ids on all clients.
+   */
   readonly #alike = new Set<GuidText>()
-  /** What others and this copy write in at once. */
+  /** The texts that this client and others edit at the same time. */
   readonly #texts = new OrderedTexts(true)
-  /** What layout made of gathered texts: by layer, and which of that changes say to be layout's. */
+  /** Sizes and positions in the text changes collected by `gather`, by layer. */
   readonly #layout = new Map<GuidText, NodeChange>()
+  /** The fields and layers in `#layout` that only layout changed, as `allLaidBy` lists them. */
   readonly #laid = new Set<string>()
 
   constructor(
@@ -184,7 +213,7 @@ export class Merge {
     private readonly log: Log,
   ) {}
 
-  /** Goes on from what an earlier start `kept` of the texts, and from the layers that had `returned` by then. */
+  /** Restores what was saved before a restart: the values of `texts`, `returned` and `places`. */
   begin(kept: KeptTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
     for (const key of returned) for (const keys of [this.#removed, this.#returned]) keys.add(key)
     this.#texts.read(kept, this.waiting.typed())
@@ -199,16 +228,19 @@ export class Merge {
     }
   }
 
-  /** To be kept with the last frame's number. */
+  /** Other clients' positions that the journal lacks, to be saved with the number of the last received change. */
   get places(): KeptPlaces {
     return this.#crossed.map(({ number, written }) => [number, written])
   }
 
-  /** A change that the room has now. The journal doesn't tell it of layers that are to be placed here. */
+  /**
+   * Remembers the positions that a change gives to layers at the service, because the journal may contain others.
+   * `isMet` selects the layers.
+   */
   #noteCrossed(told: Message, number: number, isMet: (key: GuidText) => boolean) {
     const places = { ...told, nodeChanges: told.nodeChanges!.map((change) => this.#withParent(change)) }
     const next = new Map(places.nodeChanges.map((change) => [change.guid && guidKey(change.guid), change]))
-    // somebody may drag a layer on and on
+    // A later position replaces earlier ones of the same layer. Dragging produces many.
     const isOver = (key: GuidText, change: NodeChange) => {
       const later = places.ackID ? undefined : next.get(key)
       return !!later && Object.keys(change).every((field) => field in later)
@@ -219,30 +251,40 @@ export class Merge {
     this.#crossed = [...known, ...crossedBy(places, number, isMet)]
   }
 
-  /** A place says nothing without what it is in, and soon this copy's changes may have put the layer elsewhere. */
+  /**
+   * Adds the parent to a position that was sent without one. A position is relative to the parent, and this client's
+   * changes may soon move the layer to another parent.
+   */
   #withParent(change: NodeChange): NodeChange {
     const { guid, phase, parentIndex, transform } = change
     const home = guid && transform && !phase && !parentIndex && this.#room?.places.get(guidKey(guid))
     return home && home.parentIndex ? { ...change, parentIndex: home.parentIndex } : change
   }
 
+  /** Returns a function which tells whether unacknowledged changes or corrections move a layer. */
   #isPlacedHere(corrections: readonly Uint8Array[] = []) {
     const { all } = this.waiting.placings()
     const corrected = new Set(corrections.flatMap((each) => placedIn(decodeMessage(each))))
     return (key: GuidText) => all.has(key) || corrected.has(key)
   }
 
-  /** How texts that others write in too are in the room, to be kept together with the last frame's number. */
+  /** The texts as the service has them, to be saved with the number of the last received change. */
   get texts(): KeptTexts {
     return this.#texts.written()
   }
 
-  /** The layers that others deleted and brought back: what they still have to repeat may come after a start. */
+  /**
+   * Layers that other clients deleted and restored. They are saved because repeated changes to them may arrive after a
+   * restart.
+   */
   get returned(): GuidText[] {
     return [...this.#returned]
   }
 
-  /** A part of a change of this copy came back: the room has it now, as this number. Answers as `Waiting.echo`. */
+  /**
+   * Notes that the service has acknowledged a change of this client, or one part of it, under a number. Returns the
+   * same as `Waiting.echo`.
+   */
   echo(seq: number, number = 0): ReturnType<Waiting['echo']> {
     const echo = this.waiting.echo(seq)
     if (this.#room && echo?.part.places) followRoom(this.#room, echo.part.places, number)
@@ -255,12 +297,12 @@ export class Merge {
     return echo
   }
 
-  /** Whether others wrote in the very words that wait here. */
+  /** Whether other clients changed the same words of a text as unacknowledged changes. */
   clashes(): boolean {
     return this.#texts.clashes(this.waiting.typed())
   }
 
-  /** A frame that is in the journal already. */
+  /** Handles a received change that the journal already contains. */
   pass(frame: Message, number: number): void {
     this.#texts.follow(frame)
     const places = placesOf(frame)
@@ -268,8 +310,9 @@ export class Merge {
   }
 
   /**
-   * Finds out how texts are in the room in which a frame is the first to write beside waiting changes. True when there are
-   * any: once the frame is in the journal nobody can tell any more, so that has to be kept before.
+   * Reads texts as the service has them if a received change and unacknowledged changes both edit them. Returns whether
+   * there were any new ones. They must be saved before the change is added to the journal, because afterwards the
+   * journal only contains the merged text.
    */
   async learn(frame: Message, readRoom: ReadRoom): Promise<boolean> {
     const places = this.#texts.unknown(frame, this.waiting.typed())
@@ -278,8 +321,29 @@ export class Merge {
   }
 
   /**
-   * What has to go into the journal, in one go, for another copy's frame. Nothing may be journaled between this call
-   * and its entries. Who can't write to the room mends nothing. `number` is the frame's in the room.
+   * Returns the journal entries for a change of another client. They must be added together, and nothing else may be
+   * added to the journal in between. `canMend` is false for users who can't edit the file: they send no corrections.
+   * `number` is the change's number at the service.
+   *
+   * The order of the steps matters:
+   *
+   * 1. Read the texts that both sides edit. Once the change is in the journal, the others' version can't be told from
+   *    the merged text.
+   * 2. Apply the change to these texts, and note which layers it deletes or restores. Later changes can only be merged
+   *    if both are up to date, so this is done even if nothing has to be merged now.
+   * 3. If no changes are unacknowledged, the journal gets the change as it is.
+   * 4. Restore layers that one side moved out of something that the other side deleted. Their deletion is removed from
+   *    the change, so the next steps treat them as existing.
+   * 5. Compute corrections of parents, positions and sizes. This compares both sides with the tree that the service had
+   *    before the change. So the change is applied to that tree only afterwards.
+   * 6. Keep components that one side deleted while the other still uses them. This takes the corrections so far into
+   *    account, since they may move instances.
+   * 7. Remember the others' positions that the journal will lack. These include layers that were only moved by
+   *    corrections.
+   * 8. Remove from the change what unacknowledged changes and corrections set, since these come later at the service.
+   *    Texts are merged instead.
+   * 9. Return the corrections first, then the rest of the change, then parts of it that must be sent again because
+   *    unacknowledged changes would undo them.
    */
   async take(
     frame: Uint8Array,
@@ -296,7 +360,8 @@ export class Merge {
     const told = placesOf(decoded)
     const back = told && canMend ? await this.#takenOut(decoded, readRoom) : null
     if (back) {
-      // they come with all that was done to them, unless somebody had deleted and brought them back before
+      // The restored layers contain all changes so far. So repeated changes aren't expected for them, unless they had
+      // been deleted and restored before.
       for (const key of keysOf(back)) if (gone.has(key)) this.#removed.delete(key)
       decoded = without(decoded, keysOf(back))
       frame = encodeMessage(decoded)
@@ -306,13 +371,14 @@ export class Merge {
     const places = placesOf(decoded)
     const mending = places && canMend ? await this.#mend(readRoom, places, number) : null
     const moved = told && canMend ? await this.#movedOfReturned(told, readRoom, number) : new Set<GuidText>()
-    // `mending.local` is a view of the room's tree, from which `followRoom` also removes the layers that `back` restores
+    // `mending.local` is a view of the room's tree. `followRoom` also removes from it the layers that `back` restores,
+    // so a copy is needed.
     const tree = back && mending ? new Map(mending.local) : mending?.local
     if (this.#room && told) followRoom(this.#room, told, number)
     const corrections = mending?.corrections ?? []
     if (canMend) corrections.push(...(await this.#keepMains(mains, [decoded], readRoom, corrections)))
     if (told) this.#noteCrossed(told, number, this.#isPlacedHere(corrections))
-    // these come whole behind the frame, with what it does to them
+    // The restored layers already include this change. They come first because other corrections may move them.
     if (back) corrections.unshift(encodeMessage(back))
     const left = this.#kept(frame, touched, corrections)
     const { removed } = this.waiting.treeTouched()
@@ -326,7 +392,10 @@ export class Merge {
     return [...entries, ...this.#inside(frame, decoded), ...insideOf(typed, madeIn(decoded))]
   }
 
-  /** Whether a frame does nothing but write in a known text, so that it can be gathered with others. */
+  /**
+   * Whether a change only edits a text that is known already, so that it can be merged together with other such
+   * changes.
+   */
   canGather(frame: Message): boolean {
     const { waiting } = this
     if (waiting.isOfLayers || !this.#texts.canGather(frame) || !layoutOf(frame)) return false
@@ -334,13 +403,16 @@ export class Merge {
     return !places || crossingKeys(waiting.placings(), notePlacings(new Map(), places)).length === 0
   }
 
-  /** Reads the texts in which a frame writes from the room's document, so that it can be gathered although nothing waits. */
+  /**
+   * Reads the texts that a change edits from the journal, so that `gather` can merge it although no changes are
+   * unacknowledged.
+   */
   async learnTyped(frame: Message, readRoom: ReadRoom): Promise<void> {
     const places = layoutOf(frame) ? this.#texts.unknown(frame, [frame]) : []
     if (places.length > 0) await this.#learn(places, readRoom)
   }
 
-  /** Merges such a frame. `gathered` returns the result of all gathered frames at once. */
+  /** Merges a change for which `canGather` returned true. `gathered` later returns one result for all of them. */
   gather(frame: Message, number = 0): void {
     this.#texts.gather(frame)
     for (const change of layoutOf(frame)!) {
@@ -355,16 +427,17 @@ export class Merge {
     this.#noteCrossed(places, number, this.#isPlacedHere())
   }
 
-  /** Whether `gathered` has a text to correct, although no frame was gathered. */
+  /** Whether `gathered` has to correct a text, even if `gather` wasn't called since. */
   get isUnsettled(): boolean {
     return this.#texts.isUnsettled(this.waiting.typed())
   }
 
-  /** Returns the journal entries for the gathered frames. */
+  /** Returns the journal entries for all changes that `gather` has merged. */
   gathered(): Entry[] {
     const touched = this.waiting.touched()
     const joined = this.#texts.joined(this.waiting.typed()).map(({ message, named }) => {
-      // undo restores the name that others gave the layer
+      // This client has renamed the layer too, and its name is kept. Undo must restore the name that the other client
+      // chose.
       const isRenamed = named && touched.get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
       if (!isRenamed) return message
       return decodeMessage(
@@ -383,7 +456,7 @@ export class Merge {
     return entries.map((decoded) => ({ kind: 'remote', message: encodeMessage(decoded), decoded }))
   }
 
-  /** Of the layers that others place, and that this copy deleted and brought back, those that were moved here, too. */
+  /** Returns the layers that another client moves, and that this client has deleted, restored and then moved. */
   async #movedOfReturned(
     { nodeChanges = [] }: Message,
     readRoom: ReadRoom,
@@ -401,7 +474,10 @@ export class Merge {
     return this.#room ? movedHere(this.#room, new Map(), mine, keys).moved : new Set()
   }
 
-  /** What brings back layers that one side took out of what the other deletes. */
+  /**
+   * Returns a message that restores the layers which one side moved out of something that the other side deleted. Null
+   * if there are none.
+   */
   async #takenOut(frame: Message, readRoom: ReadRoom): Promise<Message | null> {
     if (!mayTakeOut(this.waiting.treeTouched(), this.waiting.touched(), [frame])) return null
     const room = await readRoom(this.waiting.seqs())
@@ -413,14 +489,17 @@ export class Merge {
     return bringBackTaken([...room, ...echoed], [frame, ...texts], waiting)
   }
 
-  /** What a frame changes in instances that this copy detached, and hasn't changed there itself. */
+  /**
+   * Converts another client's edits inside instances that this client has detached to edits of the layers that replaced
+   * their contents. Leaves out fields that this client has changed there itself.
+   */
   #inside(frame: Uint8Array, theirs: Message): Entry[] {
     const made = this.waiting.made()
     if (made.size === 0 || isRepeat(theirs) || !mayType(theirs)) return []
     const { own } = this.waiting.given()
     const left = withoutPending(frame, own)
     const touched = this.waiting.touched()
-    // one that was brought back by undo gets it anyway
+    // If undo has restored the instance, `#again` repeats the edit there.
     const isDetached = (key: GuidText) => !touched.get(key)?.has('*')
     const found = left ? forMadeHere(decodeMessage(left), made, isDetached) : []
     return found.flatMap((each) => {
@@ -430,8 +509,9 @@ export class Merge {
   }
 
   /**
-   * A library gives everybody the same layers, and this copy's may get to the room after others', and after the update that
-   * took some of those away or made others of them: that has to follow once more.
+   * Returns the parts of another client's change that update layers from a library and must be sent again. These layers
+   * have the same ids on all clients. If this client has created them too, its creation reaches the service after the
+   * update and would undo it.
    */
   #replaced({ nodeChanges = [], blobs }: Message): Uint8Array | undefined {
     const touched = this.waiting.touched()
@@ -446,10 +526,12 @@ export class Merge {
   }
 
   /**
-   * What somebody did to layers that this copy deleted and brought back meanwhile. They come back as they were, and the
-   * room orders that behind the change: so it has to follow once more, but for what was changed here, too. What they do
-   * next may meet that on its way: then it follows as well, or the older would stand over it. So does what others repeat,
-   * if it is newer.
+   * Returns the parts of another client's change that must be sent again, because this client has deleted and restored
+   * the layers concerned. Restoring sets all fields to their old values, and the service orders it after the other
+   * client's change. Fields that this client has changed itself are left out.
+   *
+   * If the other client then changes a repeated field once more, that change must be sent again too. Otherwise the
+   * older repeated value would win. The same applies to changes that other clients repeat, if they are newer.
    */
   #again(
     theirs: Message,
@@ -462,12 +544,12 @@ export class Merge {
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
     const { own, again } = this.waiting.given()
     const source = sourceOf(theirs, number)
-    /** What follows already, and is as new as this or newer. */
+    /** Returns the fields of a layer that this client already repeats from the same change or a newer one. */
     const newer = (key: GuidText) =>
       [...(again.get(key) ?? [])].flatMap(([field, from]) =>
         isRepeat(theirs) && from >= source ? field : [],
       )
-    // letters that others repeat for a layer which both brought back are in it already
+    // If both sides have restored a layer, its text already contains the characters that others repeat.
     const takesLetters = (key: GuidText) => isBack(key) && (!isRepeat(theirs) || this.#removed.has(key))
     const changed = theirs.nodeChanges?.filter(
       (change) => !change.phase && (isBack(keyOf(change)) || again.has(keyOf(change))),
@@ -477,7 +559,8 @@ export class Merge {
     const laid = laidIn(theirs)
     const given: Placings = new Map()
     const [room, { all }] = [this.#room?.places, this.waiting.placings()]
-    // the room may lack the layer right now
+    // Their positions are collected separately: the layer may be deleted at the service at the moment, and
+    // `notePlacings` ignores changes to deleted layers.
     const [there, here, now] = [[notePlacings(new Map(), theirs)], [all], [all, given]].map(
       (sides) => new Places(room ?? new Map(), ...sides),
     )
@@ -490,7 +573,8 @@ export class Merge {
       const whole = takesLetters(key) ? change : withoutText(change)
       const met = isBack(key) ? whole : only(change, [...(again.get(key)?.keys() ?? [])])
       const { parentIndex, transform, ...others } = met
-      // where the others lie was seen to, and what only layout gave them says nothing against what was told again
+      // For layers that weren't restored here, `#mend` corrects the positions. A size that only layout computed must
+      // not replace a repeated one.
       if (!isBack(key) && laid.get(key)?.fields.includes('size')) delete others.size
       const next: NodeChange = others
       if (isBack(key) && (parentIndex || transform)) {
@@ -500,11 +584,13 @@ export class Merge {
           notePlacings(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
         }
         const isLaid = laid.get(key)?.fields.includes('transform') && own.get(key)?.has('transform')
-        // a place among others says nothing of where it lies
+        // Whether this client's position is kept. A change without a `transform` only reorders the layer among its
+        // siblings.
         const isOurs = moved.has(key) || theirs.ackID === STILL || isLaid || !transform
-        // it may lie in something else here, and a place says nothing without that
+        // The layer may have another parent on this client, so its position must be converted.
         const place = room ? placeAsSeen((isOurs ? here : there)!, now!, key) : transform
-        // a group on a page begins where the room has it: what lies in it counts from there
+        // The origin of a group on a page stays where the service has it, because the layers in the group are
+        // positioned relative to it.
         const isFit = !!laid.get(key)?.fit && isOnPage(now!.at(key), now!)
         if (place && !isFit && (isInto || !isOurs)) next.transform = place
         if (room) settled.delete('transform')
@@ -520,12 +606,18 @@ export class Merge {
     return withoutPending(message, rest)
   }
 
-  /** The same for what waits at the start: nobody may have looked at it yet. */
+  /**
+   * Returns corrections for unacknowledged changes that were loaded at the start. They may conflict with changes by
+   * others that were received before, and nobody may have checked that yet.
+   */
   async check(readRoom: ReadRoom): Promise<Entry[]> {
     return followUp(await this.#mend(readRoom))
   }
 
-  /** The same for layers that others left in what is gone, once nothing waits here. */
+  /**
+   * Returns journal entries that move layers out of a deleted parent. `stranded` are layers that other clients left
+   * there. Does nothing while changes are unacknowledged.
+   */
   async bringBack(stranded: NodeChange[], readRoom: ReadRoom): Promise<Entry[]> {
     const room = this.waiting.size === 0 && (await this.#read(readRoom))
     if (!room) return []
@@ -535,8 +627,9 @@ export class Merge {
   }
 
   /**
-   * The same for a change made here just now, in the order in which it got into the journal: its page hadn't seen what
-   * others did ahead of it, which it `missed`. The change waits already. `number` is the last frame's in the room.
+   * Returns corrections for a change that an editor on this device has just made before it received the journal entries
+   * `missed`. The change itself (`seq`) is already in the journal and unacknowledged. `number` is that of the last
+   * change received from the service.
    */
   async late(seq: number, missed: readonly Missed[], readRoom: ReadRoom, number = 0): Promise<Entry[]> {
     const known = missed.map(({ message }) => decodeMessage(message))
@@ -579,6 +672,9 @@ export class Merge {
     ]
   }
 
+  /**
+   * Reads texts from the journal as they would be without unacknowledged changes, which is how the service has them.
+   */
   async #learn(places: readonly TextPlace[], readRoom: ReadRoom) {
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
     const messages = await readRoom(this.waiting.seqs())
@@ -595,7 +691,10 @@ export class Merge {
     }
   }
 
-  /** A frame less what waits here. */
+  /**
+   * Returns a received change without the fields that unacknowledged changes and corrections set. Undefined if nothing
+   * remains.
+   */
   #kept(frame: Uint8Array, touched: Touched, corrections: readonly Uint8Array[]): Uint8Array | undefined {
     const waiting = () => [...this.waiting.parts().map(({ message }) => message), ...corrections]
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
@@ -607,15 +706,17 @@ export class Merge {
   }
 
   /**
-   * What waits here and is left out of a frame. What that does to layers that this copy removed stays in it, but for what
-   * was changed here, too: it changes nothing, but undo brings them back with it.
+   * Returns the fields that unacknowledged changes set, and that must therefore be left out of a received change.
+   *
+   * If this client has deleted a layer, changes to it have no visible effect. They stay in the received change, because
+   * undo restores the layer with them. Only fields that this client had changed itself are left out.
    */
   #touchedFor({ nodeChanges = [] }: Message): Touched {
     const touched = this.waiting.touched()
     const met = nodeChanges.filter(({ guid }) => guid && touched.get(guidKey(guid))?.has('*'))
     if (met.length === 0) return touched
     const { removed } = this.waiting.treeTouched()
-    // what the frame makes anew or removes, too, is settled by what waits
+    // If the received change creates or removes the layer too, the unacknowledged change wins.
     const spared = met.flatMap(({ guid, phase }) => {
       const key = guidKey(guid!)
       return !phase && removed.has(key) ? key : []
@@ -627,6 +728,10 @@ export class Merge {
     return rest
   }
 
+  /**
+   * Compares unacknowledged changes with a received one. Returns corrections of parents and positions, or null if none
+   * can be needed.
+   */
   async #mend(readRoom: ReadRoom, theirs?: Message, frame = 0) {
     const places = this.waiting.placings()
     const { placed, removed } = this.waiting.treeTouched()
@@ -639,6 +744,7 @@ export class Merge {
     return null
   }
 
+  /** Encodes the corrections of `settleCrossing`, and logs how many layers they concern. */
   #settled(crossing: Crossing) {
     const { messages, reasserts, tree } = settleCrossing(crossing)
     const count = messages.reduce((sum, { nodeChanges }) => sum + nodeChanges.length, 0)
@@ -649,7 +755,7 @@ export class Merge {
     return { corrections, reasserts, local: tree }
   }
 
-  /** A component that one side deletes while the other places it goes on being shown: answers what has to follow. */
+  /** Returns corrections that keep a component if one side deletes it while the other side adds an instance of it. */
   async #keepMains(
     theirs: ReturnType<typeof mainsIn>,
     frames: readonly Message[],
@@ -674,7 +780,7 @@ export class Merge {
     return mending ? [encodeMessage(mending)] : []
   }
 
-  /** `heard` is the last frame that the journal has. */
+  /** Reads the layer tree as the service has it. `heard` is the number of the last change that the journal contains. */
   async #read(readRoom: ReadRoom, heard = 0): Promise<RoomTree | null> {
     const messages = await readRoom(this.waiting.seqs())
     if (!messages) return null
@@ -685,7 +791,10 @@ export class Merge {
     return room
   }
 
-  /** Answers those that nobody else had deleted before. */
+  /**
+   * Notes which layers a received change deletes or restores. Returns the deleted ones that no other client had deleted
+   * before.
+   */
   #noteRemoved({ ackID, nodeChanges = [] }: Message): Set<GuidText> {
     const gone = new Set<GuidText>()
     for (const { guid, phase } of nodeChanges) {
@@ -698,7 +807,8 @@ export class Merge {
         this.#removed.add(key)
         gone.add(key)
       } else if (isKnown || (!own?.has('*') && (own || ackID === KEPT))) {
-        // also one that was deleted before a start, or here: whoever brings it back may not know all that was done to it
+        // This also applies to layers that were deleted before a restart, or by this client. The client that restores
+        // them may not know all changes to them, and the missing ones are then repeated.
         this.#removed.add(key)
         this.#returned.delete(key)
         this.#returned.add(key)
@@ -711,6 +821,7 @@ export class Merge {
     return gone
   }
 
+  /** Discards what is only needed while changes are unacknowledged. */
   #forget() {
     if (this.waiting.size === 0) this.#alike.clear()
     if (this.waiting.size === 0) this.#crossed = []
@@ -720,7 +831,10 @@ export class Merge {
   }
 }
 
-/** As much of a frame as places such layers; `known` is the same frame where somebody has looked at it before. */
+/**
+ * Returns the positions in a change for the layers that `isMet` accepts. Empty if there are none or too many. `known`
+ * is the result of an earlier call for the same change, which is returned again if it is still complete.
+ */
 function crossedBy(
   places: Message,
   number: number,
@@ -735,7 +849,10 @@ function crossedBy(
   return [{ number, message, written: bytesToBase64(encodeMessage(message)) }]
 }
 
-/** As much of a change as sets these fields, or items of them. */
+/**
+ * Returns the part of a change that sets certain fields. `fields` may also contain single items of a field, as
+ * `field#item`.
+ */
 function only(change: NodeChange, fields: readonly string[]): NodeChange {
   const names = new Set(fields.map((field) => field.split('#', 1)[0]))
   const { guid, clearedFields } = change
@@ -747,24 +864,29 @@ function only(change: NodeChange, fields: readonly string[]): NodeChange {
 const keysOf = ({ nodeChanges = [] }: Message): Set<GuidText> =>
   new Set(nodeChanges.flatMap(({ guid }) => (guid ? guidKey(guid) : [])))
 
+/** Returns the existing layers to which a message gives a parent. */
 const placedIn = ({ nodeChanges = [] }: Message): GuidText[] =>
   nodeChanges.flatMap(({ guid, phase, parentIndex }) => (guid && parentIndex && !phase ? guidKey(guid) : []))
 
-/** What messages change in instances that are detached goes to the layers made of those. */
+/**
+ * Converts edits inside detached instances to edits of the layers that replaced their contents, as journal entries.
+ * `hand` does this for one message.
+ */
 const insideOf = (messages: readonly Message[], made: MadeLayers, hand: typeof forMade = forMade): Entry[] =>
   messages
     .flatMap((each) => (isRepeat(each) ? [] : hand(each, made)))
     .map((each) => ({ kind: 'merge', message: encodeMessage(each) }))
 
 /**
- * Whether one side's changes to where nodes lie may need something more because of the other's. `theirs` is null where
- * nobody knows them.
+ * Whether one side's changes to parents or positions may need corrections because of the other side's. `theirs` is null
+ * if the other side's changes aren't known.
  */
 function meet(isOfTreeHere: boolean, places: Mine, theirs: readonly Message[] | null): boolean {
   if (isOfTreeHere && (!theirs || theirs.some(isOfTree))) return true
   return !!theirs && crossingKeys(places, theirs.reduce(notePlacings, new Map())).length > 0
 }
 
+/** Converts corrections, and parents that must be sent again, to journal entries. */
 function followUp(mending: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null): Entry[] {
   const entries = (mending?.corrections ?? []).map((message): Entry => ({ kind: 'merge', message }))
   if (mending?.reasserts.length)
@@ -772,6 +894,7 @@ function followUp(mending: { corrections: Uint8Array[]; reasserts: NodeChange[] 
   return entries
 }
 
+/** Adds changes to an encoded message. */
 function withChanges(bytes: Uint8Array | undefined, changes: NodeChange[]): Uint8Array {
   const message = bytes ? decodeMessage(bytes) : messageOf([])
   return encodeMessage({ ...message, nodeChanges: [...(message.nodeChanges ?? []), ...changes] })

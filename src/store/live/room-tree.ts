@@ -24,17 +24,25 @@ import {
 } from '../../shared/schema/index.ts'
 import { type Housing, type Moves, meantIn, noteMeant } from './housing.ts'
 
-/** Where everything lies in a room, and where what is gone lay. */
+/** The layer tree and all positions of a document, as the service has them. */
 export interface RoomTree extends Housing {
   tree: Structure
+  /** Deleted layers, with their last parents. */
   gone: Structure
+  /** By layer, the last change that moved it. */
   moves: Moves
 }
 
-/** Who changes something without having heard of others' changes missed none before the last so many. */
+/**
+ * Number of latest messages that are examined for wrong positions. Clients that change something usually know all older
+ * changes, so older messages are applied without this slow check.
+ */
 const MOST_MISSED = 100
 
-/** `frame` is the message's number in the room. */
+/**
+ * Applies a message to the tree and the positions. `frame` is the message's number at the service, or 0 if it isn't
+ * known.
+ */
 export function followRoom(room: RoomTree, message: Message, frame = 0): RoomTree {
   const moved = frame > 0 ? movedIn(room, [message], frame) : placedIn(room, message)
   const meant = meantIn(room, message)
@@ -44,13 +52,16 @@ export function followRoom(room: RoomTree, message: Message, frame = 0): RoomTre
   return room
 }
 
-/** Of moves whose numbers nobody knows: what the room has by the frame that was `heard` last is as new as that. */
+/** Gives moves without a known number the number of the last received change (`heard`), since they can't be newer. */
 export function stampMoves({ moves }: RoomTree, heard: number) {
   for (const [key, { frame, place, isUnnumbered }] of moves)
     if (isUnnumbered) moves.set(key, { frame: Math.max(frame, heard), place })
 }
 
-/** The same for a message whose number nobody knows: what it places may have been there already. */
+/**
+ * Returns the layers that a message positions if the message's own number isn't known. Each layer has the number of its
+ * last known move instead.
+ */
 function placedIn({ moves }: RoomTree, message: Message): Map<GuidText, number> {
   const placed = new Map<GuidText, number>()
   if (message.ackID === STILL) return placed
@@ -65,9 +76,10 @@ function placedIn({ moves }: RoomTree, message: Message): Map<GuidText, number> 
   return placed
 }
 
+/** Stores the number of each layer's move, and the layer's position on its page after it. */
 function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, number>, isUnnumbered: boolean) {
   const now = new Places(places)
-  // thousands may lie in one layer
+  // Cached by parent, because one parent may contain thousands of layers.
   const spaces = new Map<GuidText, Matrix | undefined>()
   for (const [key, frame] of moved) {
     const { transform, parentIndex } = places.get(key) ?? {}
@@ -82,6 +94,7 @@ function noteMoves({ places, moves }: RoomTree, moved: ReadonlyMap<GuidText, num
   }
 }
 
+/** Applies a message to the tree. Deleted layers are remembered in `gone`. */
 function followTree(room: RoomTree, message: Message) {
   for (const { guid, phase } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
@@ -90,6 +103,7 @@ function followTree(room: RoomTree, message: Message) {
   applyStructure(room.tree, message)
 }
 
+/** Builds the tree and the positions from all messages of a document. */
 export function roomTreeOf(messages: Iterable<Message>): RoomTree {
   const room: RoomTree = {
     tree: new Map(),
@@ -110,12 +124,15 @@ export function roomTreeOf(messages: Iterable<Message>): RoomTree {
   return room
 }
 
+/** The positions that several messages give to layers. */
 interface Housed extends Housing {
-  /** The layers that were left where they showed, in or beside something misplaced. */
+  /**
+   * Layers whose positions were computed from wrong records, although the change was only meant to keep them in place.
+   */
   misread: Set<GuidText>
 }
 
-/** Where messages behind each other put layers. */
+/** Returns the positions that consecutive messages give to layers, starting from the document in `room`. */
 export function housedBy(room: RoomTree, messages: readonly Message[]): Housed {
   const housed: Housed = { places: new Map(), misplaced: new Map(), misread: new Set() }
   let before = room
@@ -138,7 +155,10 @@ const copyOf = ({ tree, gone, places, misplaced, moves }: RoomTree): RoomTree =>
   moves: new ChangedMap(moves),
 })
 
-/** The layers that somebody moved with these messages, and nobody later, with the frame that first did. */
+/**
+ * Returns the layers that messages moved on their page, each with the number of the change that did so first. Leaves
+ * out layers that were moved later. `frame` is the number of the last message.
+ */
 export function movedIn(room: RoomTree, messages: readonly Message[], frame: number): Map<GuidText, number> {
   const moved = new Map<GuidText, number>()
   if (frame === 0) return moved
@@ -151,7 +171,7 @@ export function movedIn(room: RoomTree, messages: readonly Message[], frame: num
       const source = sourceOf(message, frame)
       if (placing.phase || !isPlaced(placing)) continue
       if (source < (moved.get(key) ?? room.moves.get(key)?.frame ?? 0)) continue
-      // where somebody put it was told wrongly before
+      // A correction (`KEPT`) always counts as a move, because the position before it was wrong.
       const isMoved = message.ackID === KEPT || isPutInside(given, after, key) || hasMoved(before, after, key)
       if (isMoved) moved.set(key, source)
     }
@@ -160,8 +180,8 @@ export function movedIn(room: RoomTree, messages: readonly Message[], frame: num
 }
 
 /**
- * Whether a change moves a layer in what it lies in, and nothing around that: so it does on the page, though it may lie there
- * already for those who heard of others' changes first.
+ * Whether a change moves a layer inside its parent, but none of its ancestors. This counts as a move even if the layer
+ * is at that position on the page already, for clients that received other changes first.
  */
 export function isPutInside(given: Placings, after: Places, key: GuidText): boolean {
   const { transform, isLaid, parentIndex } = given.get(key) ?? {}
@@ -169,11 +189,14 @@ export function isPutInside(given: Placings, after: Places, key: GuidText): bool
   return !after.around(key).some((each) => given.get(each)?.transform || given.get(each)?.parentIndex)
 }
 
-/** Whether somebody may have given it another place: layout alone didn't. */
+/** Whether a user may have moved a layer. False if only layout did. */
 export const isPlaced = ({ transform, isLaid, isPut }: Placing): boolean =>
   !!isPut || (!!transform && !isLaid)
 
-/** Moves a layer in the tree, unless its new parent is gone or lies in it. */
+/**
+ * Moves a layer to another parent in the tree, and returns true. Returns false if the parent doesn't exist or is inside
+ * the layer.
+ */
 export function fits(tree: Structure, { guid, parentIndex }: NodeChange): boolean {
   const key = guidKey(guid!)
   const before = tree.get(key)

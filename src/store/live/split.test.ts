@@ -7,7 +7,7 @@ const id = (localID: number) => ({ sessionID: 1, localID })
 const long = (length: number) => 'x'.repeat(length)
 
 const CASES: [what: string, nodeChanges: NodeChange[], parts: number][] = [
-  ['one that fits', [{ guid: id(1), phase: 'CREATED', name: 'a' }], 1],
+  ['one that needs no splitting', [{ guid: id(1), phase: 'CREATED', name: 'a' }], 1],
   [
     'many layers',
     Array.from({ length: 10 }, (_, i) => ({ guid: id(i), phase: 'CREATED', name: long(300) })),
@@ -20,7 +20,7 @@ const CASES: [what: string, nodeChanges: NodeChange[], parts: number][] = [
   ],
 ]
 
-test.each(CASES)('%s arrives whole', (_, nodeChanges, count) => {
+test.each(CASES)('a split change has the same effect as the whole one: %s', (_, nodeChanges, count) => {
   const bytes = encodeMessage({ nodeChanges })
   const parts = splitChange(bytes, 1000)!
   expect(parts).toHaveLength(count)
@@ -33,7 +33,7 @@ test.each(CASES)('%s arrives whole', (_, nodeChanges, count) => {
   expect(after(parts)).toEqual(after([bytes]))
 })
 
-test('each part brings the blobs of its own layers', () => {
+test('each part contains only the blobs of its own layers', () => {
   const blob = (value: number) => ({ bytes: new Uint8Array(400).fill(value) })
   const line = (localID: number, vectorNetworkBlob: number): NodeChange => ({
     guid: id(localID),
@@ -50,7 +50,7 @@ test('each part brings the blobs of its own layers', () => {
   expect(parts[1]!.nodeChanges![0]!.vectorData!.vectorNetworkBlob).toBe(0)
 })
 
-test('a group with very many layers that were moved with its corner goes out', () => {
+test('a change that moves a group’s origin with very many layers can be sent', () => {
   const put = Array.from({ length: 100 }, (_, i) => `1:${i}` as const)
   const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: 1, m12: 5 }
   const nodeChanges = [{ guid: id(1), transform, size: { x: 10, y: 10 } }]
@@ -60,11 +60,11 @@ test('a group with very many layers that were moved with its corner goes out', (
   expect(Object.assign({}, ...fields)).toEqual(nodeChanges[0])
 })
 
-test('a value larger than a frame can not be split', () => {
+test('a change with a value larger than a message can’t be split', () => {
   expect(splitChange(encodeMessage({ nodeChanges: [{ guid: id(1), name: long(2000) }] }), 1000)).toBeNull()
 })
 
-test('what somebody has taken back of many layers is told in parts', () => {
+test('a long list of overwritten values is split', () => {
   const overruled = Array.from({ length: 10 }, (_, i) => ({
     theirs: { name: long(300) },
     ours: { guid: id(i) },
@@ -72,6 +72,6 @@ test('what somebody has taken back of many layers is told in parts', () => {
   const parts = splitChange(encodeMessage({ nodeChanges: [], overruled }), 1000)!
   for (const part of parts) expect(part.length).toBeLessThanOrEqual(1000)
   expect(parts.flatMap((part) => decodeMessage(part).overruled)).toEqual(overruled)
-  // something has to come back from the room, or the change would wait for ever
+  // An empty message must still be sent. Without an acknowledgement, the change would stay unacknowledged forever.
   expect(splitChange(encodeMessage({ overruled: overruled.slice(0, 1) }), 100)).toHaveLength(1)
 })

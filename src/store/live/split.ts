@@ -11,8 +11,9 @@ import {
 } from '../../shared/schema/index.ts'
 
 /**
- * A change as messages of at most so many bytes, which give the same when applied in turn. Null when one value alone is
- * larger. The same change is always split the same way: after a reconnection its parts are counted on.
+ * Splits a change into messages of at most `most` bytes, which have the same effect when applied in order. Returns null
+ * if a single value is larger. The result is always the same for the same change, because after a reconnection only the
+ * number of acknowledged parts is known.
  */
 export function splitChange(bytes: Uint8Array, most: number): Uint8Array[] | null {
   if (bytes.length <= most) return [bytes]
@@ -22,7 +23,10 @@ export function splitChange(bytes: Uint8Array, most: number): Uint8Array[] | nul
   return fill(message, message.nodeChanges ?? [], most, parts) ? parts : null
 }
 
-/** A message that changes nothing, and only tells what somebody has taken back: what no frame takes is left out. */
+/**
+ * Splits a message that changes no layers, and only lists values that were overwritten (`overruled`). Values that are
+ * too large for a message are left out.
+ */
 function told(message: Message, overruled: Overruled[], most: number): Uint8Array[] {
   const part = encodeMessage({ ...message, overruled })
   if (part.length <= most || overruled.length === 0) return [part]
@@ -31,13 +35,18 @@ function told(message: Message, overruled: Overruled[], most: number): Uint8Arra
   return [overruled.slice(0, middle), overruled.slice(middle)].flatMap((half) => told(message, half, most))
 }
 
+/**
+ * Adds messages for the given changes to `out`, halving them until each message is small enough. Returns false if a
+ * single value is too large.
+ */
 function fill(message: Message, changes: NodeChange[], most: number, out: Uint8Array[]): boolean {
   if (changes.length === 0) return true
   const part = partOf(message, changes)
   if (part.length <= most) return out.push(part) > 0
   const pieces = changes.length > 1 ? changes : piecesOf(changes[0]!)
   if (pieces.length < 2) {
-    // what is said of layout only helps others to merge: of a group with very many layers that alone may be too large
+    // Information about layout only helps other clients to merge the change. For a group with very many layers it can
+    // be too large for one message, so it is left out.
     const itemChanges = message.itemChanges?.filter((each) => !isLaid(each))
     if (itemChanges?.length === message.itemChanges?.length) return false
     return fill({ ...message, itemChanges }, changes, most, out)
@@ -46,7 +55,7 @@ function fill(message: Message, changes: NodeChange[], most: number, out: Uint8A
   return fill(message, pieces.slice(0, middle), most, out) && fill(message, pieces.slice(middle), most, out)
 }
 
-/** What makes or places the node, then its other fields one by one. */
+/** Splits a change to one layer: first what creates or moves the layer, then its other fields one by one. */
 function piecesOf({ guid, phase, type, parentIndex, clearedFields, ...fields }: NodeChange): NodeChange[] {
   const head: NodeChange = {
     guid,
@@ -60,7 +69,9 @@ function piecesOf({ guid, phase, type, parentIndex, clearedFields, ...fields }: 
   return [{ ...head, ...first }, ...others]
 }
 
-/** A message of these changes alone, with the blobs and the notes on items that concern them. */
+/**
+ * Encodes some changes of a message, with only those blobs (binary data) and `itemChanges` entries that concern them.
+ */
 function partOf(message: Message, changes: NodeChange[]): Uint8Array {
   const { blobs, itemChanges } = message
   const own = new Set(changes.map(({ guid }) => guid && guidKey(guid)))

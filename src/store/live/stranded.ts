@@ -1,14 +1,16 @@
 import { type GuidText, guidKey, type Message, type NodeChange } from '../../shared/schema/index.ts'
 
 /**
- * Layers that a room's frames leave in what is gone. Whoever sent such a frame sees to them, unless their computer was set
- * back to a backup meanwhile, or never comes back.
+ * Finds layers that received changes leave in a deleted parent. Usually the client that sent such a change corrects it.
+ * But that client may have been restored from a backup, or never connect again.
  */
 export class Stranded {
-  /** What was put into something that was there already, with where it lies. */
+  /** Layers that were created in or moved to an existing parent, with that parent. */
   readonly #placed = new Map<GuidText, NodeChange>()
+  /** Deleted layers. */
   readonly #gone = new Set<GuidText>()
 
+  /** Notes which layers a change at the service creates, moves and deletes. */
   note({ nodeChanges = [] }: Message): void {
     const made = new Set<GuidText>()
     for (const { guid, phase, parentIndex } of nodeChanges) {
@@ -23,12 +25,14 @@ export class Stranded {
         this.#gone.delete(key)
         made.add(key)
       }
-      // whoever deletes a frame knows what came with it
+      // A layer that was created together with its parent isn't noted: a client that deletes the parent knows of the
+      // layer, and deletes it too.
       if (!parentIndex || made.has(guidKey(parentIndex.guid))) this.#placed.delete(key)
       else if (!this.#gone.has(key)) this.#placed.set(key, { guid, parentIndex })
     }
   }
 
+  /** Returns the layers whose parent is deleted, with that parent. */
   layers(): NodeChange[] {
     return [...this.#placed.values()].filter(({ parentIndex }) => this.#gone.has(guidKey(parentIndex!.guid)))
   }

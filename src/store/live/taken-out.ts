@@ -1,5 +1,5 @@
-// Somebody deletes a frame while a colleague takes a layer out of it. For them it wasn't in there any more: it stays where
-// they put it, with all that lies in it.
+// One user moves a layer out of a frame while another deletes the frame with everything in it. The layer must survive,
+// with its contents, where the first user put it. The functions here restore it.
 import {
   asCreated,
   KEPT,
@@ -22,15 +22,20 @@ import {
   type NodeChange,
 } from '../../shared/schema/index.ts'
 
-/** Components that something still shows are hidden away instead of removed. */
+/** Whether a change deletes a layer. Components that are still in use are hidden instead of removed. */
 const isDeletion = ({ phase, isSoftDeleted }: NodeChange) => phase === 'REMOVED' || !!isSoftDeleted
+/** The hidden page to which deleted components that are still in use are moved. */
 const HIDDEN = guidKey(INTERNAL_CANVAS_GUID)
 const isHidden = ({ parentIndex }: Placing) => !!parentIndex && guidKey(parentIndex.guid) === HIDDEN
 
+/** Returns the layers that a message deletes. */
 const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
   new Set(nodeChanges.flatMap((change) => (change.guid && isDeletion(change) ? guidKey(change.guid) : [])))
 
-/** The layers that somebody put into something else, also by cutting and pasting them, and didn't only correct. */
+/**
+ * Returns the layers that users moved to another parent, also by cutting and pasting. Leaves out moves that only
+ * correct something.
+ */
 function putElsewhere(movers: readonly Message[]): Placings {
   const places: Placings = new Map()
   for (const each of movers) if (!each.ackID || each.ackID === STILL) notePlacings(places, each)
@@ -39,7 +44,10 @@ function putElsewhere(movers: readonly Message[]): Placings {
   return places
 }
 
-/** Whether one side may have put a layer elsewhere that the other removes; of one it is known what it `touched`. */
+/**
+ * Whether one side may have moved a layer to another parent while the other side deleted it. `placed`, `removed` and
+ * `touched` describe one side's changes, `others` are the other side's.
+ */
 export function mayTakeOut(
   { placed, removed }: ReturnType<typeof structureTouched>,
   touched: Touched,
@@ -48,7 +56,8 @@ export function mayTakeOut(
   const isMet = (change: NodeChange, isAlone: boolean) => {
     const key = change.guid && guidKey(change.guid)
     if (!key) return false
-    // one that is deleted alone went with nothing: nobody reads the whole document for that
+    // A layer that was deleted by itself wasn't deleted as part of its parent, so it isn't restored. Checking this here
+    // avoids reading the whole document.
     if (isDeletion(change)) return !isAlone && placed.has(key)
     const isGone = () => removed.has(key) || !!touched.get(key)?.has('isSoftDeleted')
     return !!change.parentIndex && isGone()
@@ -59,13 +68,16 @@ export function mayTakeOut(
   })
 }
 
-/** The layers that went with what they lay in, though the movers had put them elsewhere. */
+/**
+ * Returns the layers that were deleted together with their parent, although the other side had moved them out of it.
+ * `before` is the document without either side's changes.
+ */
 function takenFrom(before: NodeTable, movers: readonly Message[], deleters: readonly Message[]): GuidText[] {
   const last = deleters.reduce(notePlacings, new Map() as Placings)
   const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
   const deletions = deleters.map(removedIn)
   return [...putElsewhere(movers)].flatMap(([key, { parentIndex }]) => {
-    // whoever deleted it may have put it into something else before
+    // The side that deleted the layer may have moved it to another parent first.
     const homes = [before.get(key), last.get(key)].flatMap((each) =>
       each?.parentIndex ? guidKey(each.parentIndex.guid) : [],
     )
@@ -74,7 +86,11 @@ function takenFrom(before: NodeTable, movers: readonly Message[], deleters: read
   })
 }
 
-/** What brings them back behind both sides' changes, which began with the document `before`; null for nothing. */
+/**
+ * Returns a message that restores layers which one side moved out of something that the other side deleted. It must be
+ * applied after both sides' changes. The first parameter is the document before these changes. Null if there is nothing
+ * to restore.
+ */
 export function bringBackTaken(
   [start, ...changes]: readonly Message[],
   theirs: readonly Message[],
@@ -88,7 +104,7 @@ export function bringBackTaken(
   const taken = new Set([...byMine, ...byTheirs])
   if (taken.size === 0) return null
   const gone = new Set<GuidText>()
-  // where those who deleted it had put it before went, too
+  // Ignore parents that the deleting side gave these layers earlier, because those parents are deleted too.
   const kept = [
     ...theirs.map((each) => unplaced(each, byMine)),
     ...mine.map((each) => unplaced(each, byTheirs)),
@@ -115,7 +131,7 @@ export function bringBackTaken(
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: KEPT, nodeChanges, blobs: dense.blobs }
 }
 
-/** A message that puts these layers nowhere. */
+/** Returns a message without its moves of certain layers. */
 function unplaced(message: Message, layers: ReadonlySet<GuidText>): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
     if (change.phase || !change.guid || !layers.has(guidKey(change.guid))) return change
@@ -125,7 +141,7 @@ function unplaced(message: Message, layers: ReadonlySet<GuidText>): Message {
   return { ...message, nodeChanges }
 }
 
-/** A message that leaves these layers where they are. */
+/** Returns a message without its deletions of certain layers. */
 export const without = (message: Message, spared: ReadonlySet<GuidText>): Message => ({
   ...message,
   nodeChanges: message.nodeChanges?.filter(

@@ -28,36 +28,38 @@ import {
 } from '../../shared/schema/index.ts'
 import { nameOf } from '../../shared/text/clip.ts'
 
-/** Where this copy's changes say that nodes lie. */
+/** The positions that this client's unacknowledged changes give to layers. */
 export interface Mine {
+  /** The result of all these changes. */
   all: Placings
-  /** Without what only follows from others' changes. */
+  /** The result without corrections, which only follow from other clients' changes. */
   own: Placings
-  /** Without what left all layers where they were, either. */
+  /** The result also without changes that gave layers another parent but kept their position on the page. */
   meant: Placings
 }
 
-/** As much of a change as one frame takes. */
+/** A change, or the part of it that fits into one message to the service. */
 export interface Part {
   /** The change's number in this copy's journal. */
   seq: number
   message: Uint8Array
-  /** Where it says that nodes lie; null for nothing. */
+  /** The positions in the message, or null if it contains none. */
   places: Message | null
-  /** The same, if it changes the tree. */
+  /** The same as `places` if the message creates, moves or removes layers, otherwise null. */
   tree: Message | null
-  /** The same message, if it may change texts. */
+  /** The decoded message if it may change texts, otherwise null. */
   typed: Message | null
+  /** The components whose instances the message changes, and those that it ends. */
   mains: ReturnType<typeof mainsIn>
-  /** The pictures that it shows. */
+  /** The ids of the images that the message uses. */
   images: string[]
-  /** It repeats what a colleague did. */
+  /** Whether the message repeats another client's change. */
   isAgain: boolean
-  /** It makes layers of those that instances show. */
+  /** Whether the message replaces instances with ordinary layers. */
   isDetaching: boolean
 }
 
-/** Where a message says that nodes lie, without anything else in it; null for nothing. */
+/** Returns a message with only the positions of another one, or null if that contains none. */
 export function placesOf({ ackID, nodeChanges = [], itemChanges }: Message): Message | null {
   const changes = nodeChanges.flatMap((change): NodeChange[] => {
     const placing = placingOf(change)
@@ -70,34 +72,36 @@ export function placesOf({ ackID, nodeChanges = [], itemChanges }: Message): Mes
   return { ackID, nodeChanges: changes, ...(laid?.length && { itemChanges: laid }) }
 }
 
-/** Whether a message says where nodes lie, which component they show, or what instances give it. */
+/** Whether a message changes positions, components or what instances of components show. */
 export const isPlacing = (message: Message): boolean =>
   placesOf(message) !== null ||
   concernsOutline(message) ||
   !!message.nodeChanges?.some(({ componentPropAssignments }) => componentPropAssignments)
 
-/** Whether a message changes the tree. */
+/** Whether a message creates, moves or removes layers. */
 export const isOfTree = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(({ phase, parentIndex }) => phase || parentIndex)
 
+/** An unacknowledged change. */
 interface Change {
   seq: number
   parts: Part[]
-  /** So many of its parts came back from the room. */
+  /** How many of the parts the service has acknowledged. */
   echoed: number
 }
 
 /**
- * The fields that changes give to layers that are there: this copy's `own`, and those that follow `again`, each with the
- * last frame of the room that it repeats.
+ * The fields that unacknowledged changes set in existing layers. `own` are those that this client changed itself.
+ * `again` are those that it only repeats for other clients, each with the number of the latest change that it repeats.
  */
 interface Given {
   own: Touched
   again: Map<GuidText, Map<string, number>>
 }
 
+/** Adds the fields that a message sets. */
 function addGiven(given: Given, message: Message): Given {
-  // the letters of all go into a text
+  // Texts are left out, because everybody's typing is merged instead of overwritten.
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
   if (!isRepeat(message)) touchedBy(withoutTexts(message), given.own)
   else
@@ -109,14 +113,18 @@ function addGiven(given: Given, message: Message): Given {
   return given
 }
 
-/** What a change gives to layers that are there, but for letters and what a layer is called after them. */
+/**
+ * Returns a message without its changes to texts, and to names that are derived from them. Also leaves out created and
+ * removed layers.
+ */
 function withoutTexts({ nodeChanges, itemChanges, ...message }: Message): Message {
   return {
     ...message,
     nodeChanges: nodeChanges?.flatMap(({ phase, ...change }) => {
       if (phase) return []
       const rest = withoutText(change)
-      // whoever detaches an instance has nothing against what others change in it
+      // Detaching an instance turns it into a frame and clears its overrides. This must not prevent others' changes to
+      // these overrides.
       if (rest.type === 'FRAME') delete rest.clearedFields
       return rest
     }),
@@ -127,25 +135,30 @@ function withoutTexts({ nodeChanges, itemChanges, ...message }: Message): Messag
   }
 }
 
-/** What a change gives to a layer, but for its own text and what it is called after that. */
+/** Returns a change without the layer's own text, and without its name if that is derived from the text. */
 export function withoutText({ textData, name, ...rest }: NodeChange): NodeChange {
   const isOfText = name === undefined || name === nameOf(textData?.characters ?? '')
   return isOfText ? rest : { ...rest, name }
 }
 
-/** What a change means of a field's items, but for texts: their letters are merged with those on their way. */
+/**
+ * Returns which items of a field a change sets, without the texts among them: typing is merged instead of overwritten.
+ */
 export function withoutLetters({ texts = [], keys = [], ...items }: ItemChange): ItemChange {
   const letters = texts.map(({ key = '' }) => key)
   const rest = keys.filter((key) => !letters.includes(key))
   return { ...items, keys: items.others ? [...rest, ...letters] : rest }
 }
 
-/** Changes of texts stay decoded, since many of them may wait and each incoming frame needs them all. */
+/**
+ * Returns a part's decoded message. Messages that change texts stay decoded, because there may be many and each
+ * received change needs them all.
+ */
 const messageOf = ({ typed, message }: Part): Message => typed ?? decodeMessage(message)
 
 /**
- * The changes of this copy that the room hasn't echoed yet, sent or not, in their order. A change waits from the
- * moment it is in the journal: the room will order it behind whatever arrives before its echo.
+ * This client's changes that the service hasn't acknowledged, sent or not, in their order. A change is added as soon as
+ * it is in the journal, because the service will order it after everything that arrives before its acknowledgement.
  */
 export class Waiting {
   #changes: Change[] = []
@@ -162,7 +175,10 @@ export class Waiting {
     return this.#changes.length
   }
 
-  /** Changes may come twice, and out of order while the journal is read. `whole`: the change, where it was read. */
+  /**
+   * Adds a change in several parts, of which `echoed` are acknowledged. Does nothing if the change is there already:
+   * while the journal is read, changes may come twice and out of order. `whole` is the decoded change, if it is known.
+   */
   add(seq: number, messages: readonly Uint8Array[], echoed = 0, whole?: Message): void {
     let at = this.#changes.length
     while (at > 0 && this.#changes[at - 1]!.seq > seq) at--
@@ -193,7 +209,10 @@ export class Waiting {
     if (isLast) for (const part of parts.slice(echoed)) this.#note(part)
   }
 
-  /** The room sent a part of a change back. Null for a change that doesn't wait. */
+  /**
+   * Notes that the service has acknowledged the next part of a change. Returns that part and how many are acknowledged,
+   * or null if the change isn't in the list.
+   */
   echo(seq: number): { part: Part; echoed: number; parts: number } | null {
     const at = this.#changes.findIndex((change) => change.seq === seq)
     const change = this.#changes[at]
@@ -207,7 +226,10 @@ export class Waiting {
     return { part, echoed: change.echoed, parts: change.parts.length }
   }
 
-  /** Of what is known of all together: thousands may wait while thousands of frames come. */
+  /**
+   * Clears the cached results for all changes. They are cached because thousands of changes may be unacknowledged while
+   * thousands arrive.
+   */
   #forget() {
     this.#parts = null
     this.#typed = null
@@ -216,6 +238,7 @@ export class Waiting {
     this.#treeTouched = null
   }
 
+  /** Updates the cached results with a part that was added at the end. */
   #note(part: Part) {
     this.#parts?.push(part)
     if (part.typed) this.#typed?.push(part.typed)
@@ -224,24 +247,26 @@ export class Waiting {
     if (part.isDetaching) this.#made = null
   }
 
-  /** Those that didn't come back. */
+  /** Returns the unacknowledged parts of all changes. */
   parts(): readonly Part[] {
     this.#parts ??= this.#changes.flatMap(({ parts, echoed }) => parts.slice(echoed))
     return this.#parts
   }
 
-  /** Whether a waiting change creates, moves, removes or detaches layers, or repeats a colleague's change. */
+  /**
+   * Whether an unacknowledged change creates, moves, removes or detaches layers, or repeats another client's change.
+   */
   get isOfLayers(): boolean {
     return this.parts().some(({ tree, isAgain, isDetaching }) => tree || isAgain || isDetaching)
   }
 
-  /** Those of them that may change texts. */
+  /** Returns the unacknowledged messages that may change texts. */
   typed(): readonly Message[] {
     this.#typed ??= this.parts().flatMap(({ typed }) => typed ?? [])
     return this.#typed
   }
 
-  /** The layers that they make of those that instances show. */
+  /** Returns the layers with which unacknowledged changes replace the contents of detached instances. */
   made(): MadeLayers {
     this.#made ??= this.parts()
       .filter(({ isDetaching }) => isDetaching)
@@ -249,32 +274,34 @@ export class Waiting {
     return this.#made
   }
 
-  /** The nodes that they place and remove. */
+  /** Returns the layers that unacknowledged changes create or move, and those that they remove. */
   treeTouched(): ReturnType<typeof structureTouched> {
     this.#treeTouched ??= structureTouched(this.parts().flatMap(({ tree }) => tree ?? []))
     return this.#treeTouched
   }
 
+  /** Returns the unacknowledged parts of one change. */
   partsOf(seq: number): Part[] {
     const change = this.#changes.find((each) => each.seq === seq)
     return change ? change.parts.slice(change.echoed) : []
   }
 
-  /** Those that came back while the rest of their change still waits. */
+  /** Returns the acknowledged parts of changes that have other, unacknowledged parts. */
   echoedParts(): Part[] {
     return this.#changes.flatMap(({ parts, echoed }) => parts.slice(0, echoed))
   }
 
-  /** The first one's number. */
+  /** The journal number of the oldest unacknowledged change. */
   get first(): number | undefined {
     return this.#changes[0]?.seq
   }
 
+  /** Returns the journal numbers of all unacknowledged changes. */
   seqs(): number[] {
     return this.#changes.map(({ seq }) => seq)
   }
 
-  /** The fields that wait, by node. */
+  /** Returns the fields that unacknowledged changes set, by layer. */
   touched(): Touched {
     this.#touched ??= this.parts().reduce(
       (touched, part) => touchedBy(messageOf(part), touched),
@@ -283,6 +310,7 @@ export class Waiting {
     return this.#touched
   }
 
+  /** Returns the fields that unacknowledged changes set in existing layers, without texts. */
   given(): Given {
     this.#given ??= this.parts().reduce((given, part) => addGiven(given, messageOf(part)), {
       own: new Map(),
@@ -291,7 +319,10 @@ export class Waiting {
     return this.#given
   }
 
-  /** What the first of them make of fields that colleagues may have changed, too. */
+  /**
+   * Returns the first value that unacknowledged changes give to each field. If another client has changed the field
+   * too, undo restores that client's value instead of the one before this first change.
+   */
   firsts(): Firsts {
     this.#firsts ??= this.parts().reduce(
       (firsts, part) => addFirsts(firsts, messageOf(part)),
@@ -300,13 +331,14 @@ export class Waiting {
     return this.#firsts
   }
 
-  /** Where they say that nodes lie, and what of that somebody here `meant`: the rest only follows from others' changes. */
+  /** Returns the positions that unacknowledged changes give to layers. */
   placings(): Mine {
     this.#placings ??= placingsOf(this.parts())
     return this.#placings
   }
 }
 
+/** Returns the positions that parts of changes give to layers. */
 export const placingsOf = (parts: readonly Pick<Part, 'places'>[]): Mine =>
   parts.reduce(addPlacings, { all: new Map(), own: new Map(), meant: new Map() })
 

@@ -9,7 +9,10 @@ import {
 } from '../../shared/schema/index.ts'
 import type { Waiting } from './waiting.ts'
 
-/** What follows from the rest, and where layers lie: whoever moved one last is seen to have done so. */
+/**
+ * Fields whose loss isn't reported to the user: computed ones, and those that say where a layer is. The last user to
+ * move a layer sees where it ends up.
+ */
 const SLIGHT: ReadonlySet<string> = new Set([
   'parentIndex',
   'transform',
@@ -20,8 +23,8 @@ const SLIGHT: ReadonlySet<string> = new Set([
 ])
 
 /**
- * Whether nobody will see what a colleague did, since changes that wait here set the same otherwise, or remove its layer.
- * What both write in a text isn't asked for.
+ * Whether unacknowledged changes make another client's change invisible, because they set a field to another value or
+ * delete the layer. Texts don't count, since both sides' typing is merged.
  */
 export function writesOver(waiting: Waiting, { nodeChanges = [], ...theirs }: Message): boolean {
   const { own } = waiting.given()
@@ -38,7 +41,7 @@ export function writesOver(waiting: Waiting, { nodeChanges = [], ...theirs }: Me
   return false
 }
 
-/** What the last of these messages to say so gives a field, or an item of one. */
+/** Returns the last value that messages give to a field, or to an item of a field (`field#item`). */
 function valueIn(messages: readonly Message[], key: GuidText, item: string): unknown {
   const [field = ''] = item.split('#', 1)
   const isSet = (change: NodeChange) => guidKey(change.guid!) === key && field in change
