@@ -49,8 +49,8 @@ export function barsUpTo(layer: Layer): number {
 }
 
 /**
- * Draws a text smaller than a pixel per line as a translucent block of about the text's length and height. Returns
- * false if the text is large enough to be read.
+ * Draws a text whose font is at most 1.5 device pixels high as a translucent block, about as long and high as the text.
+ * Returns false if the font is larger.
  */
 function drawBars(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale > barsUpTo(layer)) return false

@@ -6,7 +6,7 @@ import type { Run } from './run.ts'
 
 /** CSS pixels that the pointer has to move before a drag scrolls. */
 const SLOP = 4
-/** The speed of a flick is measured over the drag's last milliseconds. */
+/** The speed of a flick is measured over this many milliseconds before the release. */
 const SPEED_MS = 100
 /** Time constant of the slowdown after a flick, in milliseconds. */
 const GLIDE_MS = 325

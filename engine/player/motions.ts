@@ -137,7 +137,7 @@ export interface Apart {
 
 interface Arrival {
   from: Lag
-  /** The design that was there before. */
+  /** The design that the new one replaces, or null. */
   old: Shown | null
   move: Move
   started: number | null

@@ -14,7 +14,7 @@ export interface Move {
   ms: number
   /** Whether layers that exist on both screens move on their own instead of with their screen. */
   matches?: boolean
-  /** Converts elapsed time to progress, both from 0 to 1. Some easings exceed 1 on the way. */
+  /** Converts the elapsed share of the duration to the transition's progress, which can briefly exceed 1. */
   ease(progress: number): number
 }
 
