@@ -1,4 +1,4 @@
-import { fieldsOfChange, sameValue, standAlone } from '../../src/shared/document/index.ts'
+import { fieldsOfChange, isAlone, sameValue, standAlone } from '../../src/shared/document/index.ts'
 import {
   type GuidText,
   guidKey,
@@ -116,6 +116,7 @@ export function writtenOver(doc: Doc, made: Edits, undone: Trace): Overruled[] {
       (field) => field !== 'editInfo' && !laid?.includes(field),
     )
     const left = own.filter((field) => {
+      if (!isAlone(field)) return false
       const isBack = field in (undone.get(node)?.before ?? {}) || sameValue(rec[field], before[field])
       return !isBack && !sameValue(rec[field], after[field]) && !followsLayout(rec, parent?.rec, after, field)
     })

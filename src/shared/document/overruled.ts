@@ -25,7 +25,7 @@ export type Firsts = Map<GuidText, NodeChange>
 const APART: ReadonlySet<string> = new Set(['guid', 'phase', 'type', 'parentIndex', 'editInfo'])
 
 /** Whether a field has one value that is replaced as a whole. Lists and texts are merged item by item instead. */
-const isAlone = (field: string): boolean => !APART.has(field) && !shapeOf(field)
+export const isAlone = (field: string): boolean => !APART.has(field) && !shapeOf(field)
 
 /** Whether a value refers to binary data (blobs) in its message, as the shapes of paths do. */
 function namesBytes(field: string, value: unknown): boolean {
@@ -39,10 +39,10 @@ function namesBytes(field: string, value: unknown): boolean {
 
 /**
  * Whether each value that an undo step gave a layer makes sense without the others. The size of a path doesn't, since
- * it belongs to the path's shape.
+ * it belongs to the path's shape, and neither does the transform of a layer that was moved to another parent.
  */
 export const standAlone = (values: Partial<NodeChange>): boolean =>
-  Object.entries(values).every(([field, value]) => isAlone(field) && !namesBytes(field, value))
+  Object.entries(values).every(([field, value]) => !APART.has(field) && !namesBytes(field, value))
 
 /** Returns the part of a change that sets or clears certain fields. */
 function only(change: NodeChange, isMeant: (field: string) => boolean): NodeChange {

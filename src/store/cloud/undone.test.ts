@@ -555,6 +555,29 @@ test.each([
   }
 })
 
+test('after two people have undone their opacities, a text is as before, although one step also changed its words', async () => {
+  const begun = testEngine(documentOf(layer('1:1', '0:1', '!', { ...text, opacity: 1 }))).encodeDocumentKiwi()
+  const people = [new Person(50, begun), new Person(51, begun)] as const
+  const meeting = new Meeting(people)
+  const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
+  const meet = async () => {
+    for (const person of people) await person.save()
+    await meeting.show()
+    return people.map(({ engine }) => {
+      const { opacity, textData } = engine.readNode('1:1')!
+      return `${textData!.characters} ${opacity}`
+    })
+  }
+  ada.setProps(['1:1'], { opacity: 0.5, textData: { characters: 'Log in' } })
+  await meet()
+  ben.setProps(['1:1'], { opacity: 0.75 })
+  expect(await meet()).toEqual(['Log in 0.75', 'Log in 0.75'])
+  ada.undo()
+  expect(await meet()).toEqual(['Sign up 0.75', 'Sign up 0.75'])
+  ben.undo()
+  expect(await meet()).toEqual(['Sign up 1', 'Sign up 1'])
+})
+
 test('layers that a colleague wraps in a frame stay in place while the outer frame is undone', async () => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
