@@ -570,6 +570,28 @@ test('an instance shows the variant that a variable selects', () => {
   expect(shown()).toMatchObject(fill(1, 1, 0))
 })
 
+test.each([
+  ['True', 'False'],
+  ['true', 'false'],
+  ['On', 'Off'],
+  ['Yes', 'No'],
+])('a boolean variable selects the variant "%s" or "%s"', (on, off) => {
+  const engine = scene()
+  const refs = run(engine, 'CREATE_COMPONENT', { refs: ['1:10', '1:12'], mode: 'MULTIPLE' })
+  const [set] = run(engine, 'COMBINE_AS_VARIANTS', { refs })
+  const { name } = engine.componentInfo(set!)!.properties[0]!
+  for (const [at, value] of [on, off].entries())
+    engine.setProps([refs[at]!], { name: `${name}=${value}`, fillPaints: fill(at, 0, 0) })
+  const [instance] = run(engine, 'INSERT_INSTANCE', { main: refs[0], x: 500, y: 500 })
+  const [collection, mode] = run(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = run(engine, 'CREATE_VARIABLE', { collection, type: 'BOOLEAN', value: true })
+  run(engine, 'BIND_VARIABLE', { refs: [instance], target: `componentProperties.${name}`, variable })
+  const shown = () => engine.readNode(instance!)!.fillPaints
+  expect(shown()).toMatchObject(fill(0, 0, 0))
+  run(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: false })
+  expect(shown()).toMatchObject(fill(1, 0, 0))
+})
+
 test('variant values can’t contain characters that separate them in the variant’s name', () => {
   const { engine, set, variants, inside } = cards()
   engine.setProps([variants['Small Blue']], { name: 'Size=Tiny, Tone=Blue, Loud=No' })

@@ -1,5 +1,10 @@
 import { fromPropValue } from '../../src/shared/components/properties.ts'
-import { type DefLike, variantFor } from '../../src/shared/components/variants.ts'
+import {
+  type DefLike,
+  variantFor,
+  variantProperties,
+  variantToggle,
+} from '../../src/shared/components/variants.ts'
 import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropAssignment, ComponentPropDef } from '../../src/shared/schema/index.ts'
 import { evaluate } from '../../src/shared/variables/expressions.ts'
@@ -84,18 +89,21 @@ export function boundVariant(
     const value = evaluate(assignment.varValue, place)
     if (value === null) continue
     const variants = variantsIn(set).map(({ rec }) => rec)
-    const best = variantFor(
-      shown.rec,
-      variants,
-      defs as readonly DefLike[],
-      def.name ?? '',
-      variantText(value),
-    )
+    const name = def.name ?? ''
+    const text = typeof value === 'boolean' ? toggleText(value, set, variants, name) : String(value)
+    const best = variantFor(shown.rec, variants, defs as readonly DefLike[], name, text)
     const found = best && variantsIn(set).find(({ rec }) => rec === best)
     if (found) shown = found
   }
   return shown
 }
 
-/** Converts a variable's value to the text in a variant's name. Booleans select the variants "True" and "False". */
-const variantText = (value: unknown) => (value === true ? 'True' : value === false ? 'False' : String(value))
+/**
+ * Returns the value of a variant property that a boolean selects. If the property has two values that form a toggle,
+ * such as "On" and "Off", it is one of them, otherwise "True" or "False".
+ */
+function toggleText(isOn: boolean, set: DocNode, variants: readonly DocNode['rec'][], name: string): string {
+  const property = variantProperties(set.rec, variants).find((each) => each.name === name)
+  const { on, off } = variantToggle(property?.values ?? []) ?? { on: 'True', off: 'False' }
+  return isOn ? on : off
+}
