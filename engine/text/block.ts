@@ -12,10 +12,10 @@ import {
 import type { TextSpec } from './spec.ts'
 import { Unchanged } from './unchanged.ts'
 
-/** A line with its place; `x` follows only when the box is known. */
+/** A broken line with its vertical position. Its `x` is computed later, once the box's width is known. */
 export interface PlacedLine extends BrokenLine {
   paragraph: number
-  /** Index among the paragraph's own lines. */
+  /** Index of the line within its paragraph. */
   nth: number
   last: boolean
   top: number
@@ -24,23 +24,23 @@ export interface PlacedLine extends BrokenLine {
 }
 
 export interface Measured {
-  /** Width of the widest line, insets included, and height of all; not rounded. */
+  /** Width of the widest line with its indents, and total height of the lines, in unrounded pixels. */
   width: number
   height: number
   lines: PlacedLine[]
-  /** Lines left out by a limit. */
+  /** Whether lines were left out because of the maximum line count or the box's height. */
   cut: boolean
-  /** From the top of the box to the first baseline. */
+  /** Distance from the top of the text to its first baseline. */
   baseline: number
 }
 
-/** A text whose glyphs are known: any box can be asked for without shaping again. */
+/** A text after shaping. It can be broken into lines for any box size without shaping its glyphs again. */
 export class TextBlock {
   readonly paragraphs: Paragraph[]
   readonly substituted: boolean
-  /** No face here has some of its letters. */
+  /** Whether some characters have no glyph in any loaded font. */
   readonly lacksLetters: boolean
-  /** Set wholly in its own faces: no other font that arrives concerns it. */
+  /** Whether all glyphs come from the fonts that the text names, so that newly loaded fonts can't change it. */
   readonly settled: boolean
   private recent: { width: number; height: number | null; measured: Measured }[] = []
 
@@ -56,13 +56,16 @@ export class TextBlock {
     this.settled = flags === 0
   }
 
-  /** `width` Infinity: as wide as the text; `height` null: as high as its lines, Infinity: all lines, however many. */
+  /**
+   * Breaks the text into lines and returns their size. An infinite `width` doesn't wrap; a `height` of null doesn't
+   * cut; an infinite `height` also ignores the maximum line count.
+   */
   measure(width: number, height: number | null = null): Measured {
-    // Only a text cut to its box depends on the height
+    // The height only matters for texts that are truncated to their box
     const limit = this.spec.maxLines === 0 || height === Infinity ? height : null
     for (const known of this.recent) {
       if (known.height !== limit) continue
-      // lines that needed no breaking are the same in any box that holds them
+      // A text that fits without wrapping has the same lines in every box that is wide enough
       if (known.width === width || (known.width === Infinity && width >= known.measured.width))
         return known.measured
     }
@@ -109,7 +112,7 @@ export class TextBlock {
     return { width: widest, height: top, lines, cut, baseline: lines[0].top + lines[0].above }
   }
 
-  /** Cuts the first line above its capitals and the last one below its baseline. */
+  /** Removes the space above the first line's capitals and below the last line's baseline. */
   private trim(lines: PlacedLine[]): number {
     const first = lines[0]
     const last = lines[lines.length - 1]

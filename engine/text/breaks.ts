@@ -2,19 +2,22 @@ import { LineBreaker } from 'linebreak'
 import { cutWords } from '../../src/shared/text-rules.ts'
 import type { Piece } from './items.ts'
 
-/** Where the lines of a paragraph can end, with the widths that decide it. Lengths in pixels, indexes in the paragraph. */
+/**
+ * The possible line breaks of a paragraph and the glyph widths needed to choose among them. Lengths are in pixels,
+ * indexes are relative to the paragraph.
+ */
 export interface Measures {
-  /** Pen position in reading order before each UTF-16 unit, and one more at the end. */
+  /** Horizontal pen position before each UTF-16 unit in reading order, plus the position at the end. */
   pens: Float64Array
-  /** 1 where a cluster begins: only there can a word be cut or a caret stand. */
+  /** 1 at each UTF-16 unit that starts a glyph cluster. Words can be split and carets placed only at cluster starts. */
   starts: Uint8Array
-  /** Ends of the stretches that must stay together, ascending; the last is the paragraph's end. */
+  /** Indexes at which a line may end, in ascending order. The last one is the end of the paragraph. */
   ends: number[]
-  /** 1 where the line ends in any case. */
+  /** For each entry of `ends`: 1 if the line must end there, 0 if it may. */
   required: number[]
-  /** For each end: where the spaces before it begin, which may hang over the line's edge. */
+  /** For each entry of `ends`: where the trailing spaces before it start. They may overhang the edge of the box. */
   inked: number[]
-  /** By end: the width of the hyphen that shows when a line ends there. */
+  /** Width of the hyphen that appears when a line ends at a soft hyphen, by index in the paragraph. */
   hyphens: ReadonlyMap<number, number> | null
 }
 
@@ -45,10 +48,10 @@ export function measureParagraph(
     }
   }
   starts[length] = 1
-  // Summed up only now; a cluster of several units has all its width behind its first one
+  // Turns advances into positions. A cluster of several units has its whole width after its first unit
   for (let i = 0, pen = 0; i <= length; i++) pens[i] = pen += pens[i]
   const paragraph = text.slice(from, to)
-  // some systems end a line with two signs, which are one end
+  // A carriage return before the line feed belongs to the same line break
   const alone = paragraph.endsWith('\r') && text[to] === '\n' ? paragraph.slice(0, -1) : paragraph
   const { ends, required } = wraps ? breaksOf(alone) : forcedBreaks(alone)
   ends[ends.length - 1] = length
@@ -71,17 +74,20 @@ interface Breaks {
 }
 
 /**
- * What has other breaks than those behind spaces: any sign but the commonest, a space on the inner side of one, a
- * number behind a full stop or a comma, brackets that touch what stands outside.
+ * Matches text in which lines can break elsewhere than after spaces, and which therefore needs Unicode's line-breaking
+ * rules: unusual characters, punctuation next to a space on its inner side, numbers after a full stop or comma, and
+ * brackets that touch the text outside.
  */
 const NEEDS_RULES =
   /[^A-Za-z\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u024f\d .,:;!?'’()]|[!?][^ .,:;!?)]|(?:^| )[.,:;!?)’]|\D[.,:;]\d|\( |[.,:;')’]\(|['’] +\(|\)[.,:;]\d/
 
-/** Letters of Thai, Lao, Burmese, Khmer and their neighbours, which put no spaces between words. */
+/** Matches runs of Thai, Lao, Burmese, Khmer and related scripts, which are written without spaces between words. */
 const UNSPACED =
   /[\u0e01-\u0e3a\u0e40-\u0e4e\u0e81-\u0ecf\u0edc-\u0edf\u1000-\u103f\u1050-\u108f\u109a-\u109f\u1780-\u17d3\u17d7\u17dc\u17dd\u1950-\u19df\u1a20-\u1aad\ua9e0-\ua9ef\ua9fa-\ua9fe\uaa60-\uaaaf\uaab0-\uaadf]{2,}/g
 
-/** Between the words of scripts without spaces, which only a dictionary knows. */
+/**
+ * Adds line breaks between words of scripts that are written without spaces. Finding these words takes a dictionary.
+ */
 function addWordEnds(paragraph: string, { ends, required }: Breaks): Breaks {
   const found = new Map(ends.map((end, i) => [end, required[i]]))
   for (const { 0: run, index } of paragraph.matchAll(UNSPACED))
@@ -90,7 +96,10 @@ function addWordEnds(paragraph: string, { ends, required }: Breaks): Breaks {
   return { ends: sorted.map(([end]) => end), required: sorted.map(([, must]) => must) }
 }
 
-/** Unicode's rules; plain sentences need no table. */
+/**
+ * Finds the line breaks of a paragraph by Unicode's rules. Plain sentences take a faster path that only looks for
+ * spaces.
+ */
 export function breaksOf(paragraph: string): Breaks {
   let ends: number[] = []
   let required: number[] = []
@@ -116,7 +125,7 @@ export function breaksOf(paragraph: string): Breaks {
   }
   const last = paragraph.charCodeAt(paragraph.length - 1)
   if (isLineEnd(last)) {
-    // The line after a break at the very end is there, but empty
+    // A line break at the very end of a paragraph starts another, empty line
     ends.push(paragraph.length)
     required.push(1)
   }
@@ -132,20 +141,23 @@ function forcedBreaks(paragraph: string): Breaks {
   return { ends, required: ends.map(() => 1) }
 }
 
-/** One line as reading order gives it, relative to its paragraph. */
+/** One line of a paragraph after wrapping. Indexes are relative to the paragraph. */
 export interface BrokenLine {
   from: number
   to: number
-  /** End of what counts for the width; the spaces behind it hang. */
+  /** End of the visible text. Spaces after it overhang and don't count towards the width. */
   inked: number
-  /** A hyphen at its end included */
+  /** Width in pixels, including a hyphen at the end of the line. */
   width: number
 }
 
-/** Widths are compared with this much patience: a box rounded to 32 bits must still hold its own text. */
+/**
+ * Tolerance in pixels when a line's width is compared with its box. Without it, a box whose width was rounded to 32
+ * bits could wrap its own text.
+ */
 export const SLACK = 0.01
 
-/** Fills lines of `room` one after the other; the first has `indent` less. */
+/** Breaks a paragraph into lines of at most `room` pixels. The first line is shorter by `indent`. */
 export function breakLines(m: Measures, room: number, indent: number): BrokenLine[] {
   const lines: BrokenLine[] = []
   const { pens, ends, required, inked, starts, hyphens } = m
@@ -166,7 +178,7 @@ export function breakLines(m: Measures, room: number, indent: number): BrokenLin
         emit(ends[fitting], inked[fitting])
         continue
       }
-      // One word is longer than the line: cut it where it is full, after at least one cluster
+      // A word that is longer than the line is split where the line is full, but after at least one cluster
       let cut = from + 1
       while (!starts[cut]) cut++
       for (let at = cut + 1; at < ends[i] && pens[at] - pens[from] <= left + SLACK; at++)
@@ -174,12 +186,13 @@ export function breakLines(m: Measures, room: number, indent: number): BrokenLin
       if (cut >= inked[i]) break
       emit(cut, cut)
     }
-    // no room for the hyphen: the word may still go on, or ends at the place before
+    // If the hyphen doesn't fit, the line ends at the previous possible break unless the next part of the word fits
     const hyphen = hyphens?.get(ends[i])
     if (hyphen && fitting >= 0 && pens[inked[i]] - pens[from] + hyphen > left + SLACK) continue
     fitting = i
     if (required[i]) {
-      // Spaces at the end of a paragraph count as long as they fit, so that a caret walks on while typing
+      // Trailing spaces of a paragraph count towards the width while they fit, so that the caret moves on while the
+      // user types them
       let end = ends[i]
       if (end > from && end !== inked[i] && i < ends.length - 1) end--
       emit(ends[i], pens[end] - pens[from] <= left + SLACK ? end : inked[i])
@@ -188,7 +201,7 @@ export function breakLines(m: Measures, room: number, indent: number): BrokenLin
   return lines
 }
 
-/** The least room that needs no more lines than `room` does. */
+/** Returns the smallest width that needs no more lines than `room` does, which makes the lines similarly long. */
 export function balancedRoom(m: Measures, room: number, indent: number): number {
   const count = breakLines(m, room, indent).length
   if (count < 2) return room
@@ -202,7 +215,10 @@ export function balancedRoom(m: Measures, room: number, indent: number): number 
   return high
 }
 
-/** Moves words down until the last line isn't a single short one, when the lines above can give them. */
+/**
+ * Breaks a paragraph so that its last line isn't a single short word. Narrows up to four last lines until another word
+ * moves down, if that is possible without an additional line.
+ */
 export function prettyLines(m: Measures, room: number, indent: number): BrokenLine[] {
   const lines = breakLines(m, room, indent)
   if (lines.length < 2) return lines

@@ -34,15 +34,20 @@ const textOf = (it: EngineInstance, ref: string): Layer | null => {
 const editOf = (it: EngineInstance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
 
 interface FontReading {
-  /** Of the document when it began: what was read before a change may say something else by now. */
+  /**
+   * The document's edit counter when reading began. Reading starts again after an edit, because fonts may have changed.
+   */
   edits: number
   rest: Iterator<DocNode>
   fonts: Map<string, FontName>
 }
-/** By the document's blobs, which a load replaces. */
+/** Unfinished readings by the document's blob store, which is replaced when another file is loaded. */
 const readings = new WeakMap<object, FontReading>()
 
-/** The fonts that texts name; null when the time is up before all were read, which go on with the next call. */
+/**
+ * Returns the fonts used in the document, or null if the time limit `until` was reached first. The next call then
+ * continues where this one stopped.
+ */
 function readFonts(it: EngineInstance, until: number): FontName[] | null {
   const { doc } = it
   let reading = readings.get(doc.blobs)
@@ -62,7 +67,7 @@ function addFonts(it: EngineInstance, node: DocNode, fonts: Map<string, FontName
   const add = (fields: Partial<NodeChange>) => {
     const { family, style } = fields.fontName ?? {}
     if (family && style) fonts.set(pairKey(family, style), { family, style })
-    // an instance may show the text in any mode
+    // A font variable counts with all its families, because an instance may show the text in any mode
     for (const variable of fontVariables(it, fields))
       for (const other of familiesIn(variable))
         if (style) fonts.set(pairKey(other, style), { family: other, style })
@@ -73,7 +78,7 @@ function addFonts(it: EngineInstance, node: DocNode, fonts: Map<string, FontName
     add(asSeen({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') }))
 }
 
-/** A library's style stays in the file when no text has it any more. */
+/** Whether a node is a library's text style that no layer uses any more. Such styles stay in the file. */
 const isLeft = ({ doc }: EngineInstance, { rec, key }: DocNode) =>
   !!rec.sourceLibraryKey && isStyleNode(rec) && !shelfOf(doc).users(key).length
 
@@ -138,7 +143,7 @@ export const textCalls = {
     for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
     if (!ids.size) ids.add(0)
     const edit = editOf(it)
-    // a bare caret shows the style that typing would give
+    // A caret without selected text shows the style that newly typed text would have
     const isCaret = edit?.layer.id === layer.id && from === to && edit.from === from && edit.to === to
     const entries = isCaret
       ? [edit.nextStyle]
@@ -196,10 +201,10 @@ export const textCalls = {
       directionalityIntent: direction,
     }))
     const align = layer.get('textAlignHorizontal') ?? 'LEFT'
-    // What stood at the start of the lines goes on standing there
+    // Mirrors the alignment, so that text aligned to the start of its lines stays aligned to the start
     const mirrored = { LEFT: 'RIGHT', RIGHT: 'LEFT', CENTER: 'CENTER', JUSTIFIED: 'JUSTIFIED' } as const
     const before = directionOfText(data)
-    // texts in which nobody chose a direction may have been left on the left
+    // Right-to-left text without a chosen direction may still have the default alignment to the left
     const leftBehind = before === 'RTL' && align === 'LEFT' && data.lines?.[0]?.directionalityIntent !== 'RTL'
     const turns = leftBehind ? direction === 'RTL' : before !== direction
     it.write('Text direction', (write) =>

@@ -56,7 +56,10 @@ export const textCommands: Hooks['commands'] = {
   ),
 }
 
-/** What changes in a layer, a run or an instance's change; null when it names none of the fonts. */
+/**
+ * Returns the changed fields of a layer, a run of text or an instance's override with its fonts replaced, or null if it
+ * uses none of the fonts to replace.
+ */
 function replacedIn(
   { fontName, textData }: NodeChange,
   replaced: (font?: FontName) => FontName | null,
@@ -71,7 +74,10 @@ function replacedIn(
 
 type Replacement = Readonly<Record<'from' | 'to', Pick<FontName, 'family'>>>
 
-/** A variable names a family for all its styles. A library's own would come back with its next update: they stay. */
+/**
+ * Replaces font families in the variables that texts use. Skips variables from libraries, because the library's next
+ * update would restore the old family.
+ */
 function replaceInVariables(it: EngineInstance, fonts: readonly Replacement[]) {
   const variables = new Set<Variable>()
   const note = (fields: NodeChange) => {

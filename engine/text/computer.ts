@@ -1,11 +1,17 @@
-/** For tests: a module has one table of fonts, so another computer is the engine loaded once more. */
+/**
+ * Simulates several devices with different fonts in one test. Fonts are stored per module, so each device loads the
+ * engine's modules again.
+ */
 import { vi } from 'vitest'
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import type { TestEngine } from '../fixture.ts'
 import { rareFace } from './fixture.ts'
 
-/** A computer with the built-in faces and these families, each in the regular style of one rare face. */
+/**
+ * Creates a device that has the built-in fonts and the given families. Each family has only a regular style, with
+ * easily recognised glyphs.
+ */
 export async function computer(...families: string[]) {
   vi.resetModules()
   const { testEngine } = await import('../fixture.ts')
@@ -34,7 +40,7 @@ export async function computer(...families: string[]) {
       engine.table = NodeTable.fromMessage(decodeMessage(file))
       return engine
     },
-    /** A text's box, and every glyph with its place, size and outline. */
+    /** Returns a text's size, its decorations, and the position, size and outline of each glyph. */
     look({ it }: TestEngine, ref: string) {
       it.settle()
       const shown = it.doc.layer(ref)!

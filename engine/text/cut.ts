@@ -3,8 +3,9 @@ import type { Shaped } from './harfbuzz.ts'
 import type { Piece, ShapeCache } from './items.ts'
 
 /**
- * The glyphs that a part of a piece has on a line of its own; null where they have to be shaped anew. Spaces that
- * hang stay beside the word before them, so nothing changes there.
+ * Returns the glyphs for a part of a shaped piece, for example when a line breaks within it. Returns null if the part
+ * must be shaped again because its glyphs would differ. With `hangs`, the part consists of trailing spaces, whose
+ * glyphs never change.
  */
 export function cutShaped(
   cache: ShapeCache,
@@ -19,7 +20,7 @@ export function cutShaped(
   const first = rtl ? glyphAt(clusters, to, true) : glyphAt(clusters, from, false)
   const end = rtl ? glyphAt(clusters, from, true) : glyphAt(clusters, to, false)
   const [begins, follows] = rtl ? [end - 1, first - 1] : [first, end]
-  // a ligature reaches over one of the ends
+  // One of the ends is inside a ligature
   if (clusters[begins] !== from || (clusters[follows] ?? text.length) !== to) return null
   if (unsafe && !hangs) {
     if (unsafe[follows] && !isSpace(text.charCodeAt(to))) return null
@@ -28,7 +29,10 @@ export function cutShaped(
   return new Part(shaped, first, end)
 }
 
-/** The first glyph of a character, or right to left the first one of those before it. */
+/**
+ * Returns the index of the first glyph of a character; in right-to-left text, of the first glyph that belongs to an
+ * earlier character.
+ */
 function glyphAt(clusters: Uint32Array, index: number, rtl: boolean): number {
   let low = 0
   let high = clusters.length
@@ -40,7 +44,10 @@ function glyphAt(clusters: Uint32Array, index: number, rtl: boolean): number {
   return low
 }
 
-/** A letter that is only kerned with the space before it looks the same without: its first letters tell. */
+/**
+ * Whether the first glyphs stay the same without the text before them. Shapes only the first few characters to find
+ * out, because often just the kerning with a preceding space is lost.
+ */
 function beginsAlike(cache: ShapeCache, piece: Piece, first: number, end: number) {
   const { shaped, text, instance, features, featureKey } = piece
   const { ids, advances, clusters, unsafe, offsets } = shaped
@@ -53,7 +60,10 @@ function beginsAlike(cache: ShapeCache, piece: Piece, first: number, end: number
   return alone.ids.every((id, i) => id === ids[first + i] && alone.advances[i] === advances[first + i])
 }
 
-/** Lines that nobody looks at never need their glyphs cut out. */
+/**
+ * A range of another result of shaping. Its arrays are created on first use, since lines that are never painted don't
+ * need them.
+ */
 class Part implements Shaped {
   readonly unsafe = null
   readonly width: number

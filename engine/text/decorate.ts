@@ -4,7 +4,7 @@ import { isSpaced } from './paragraphs.ts'
 import type { RunStyle } from './spec.ts'
 import type { LinkBox, TextDecorationBox, TextLine } from './types.ts'
 
-/** Underlines, strikes and link boxes of laid-out lines; neighbours of one style grow together. */
+/** Returns the underlines, strikethroughs and link boxes of a text. Adjacent pieces of the same style share one box. */
 export function decorate(cache: ShapeCache, lines: readonly TextLine[], slices: readonly Slice[][]) {
   const decorations: TextDecorationBox[] = []
   const links: LinkBox[] = []
@@ -14,7 +14,7 @@ export function decorate(cache: ShapeCache, lines: readonly TextLine[], slices: 
     let before: Slice | null = null
     for (const slice of slices[i]) {
       const { style } = slice.piece
-      // Spaces that hang over the line's end are part of no run one can see
+      // Trailing spaces that overhang the line's end get no decoration
       const shown = slice.width > 0 && slice.x > line.x - 0.01 && slice.x + slice.width <= end
       if (shown && style.link) addLink(links, slice, line, before)
       if (shown && style.decoration) {
@@ -58,7 +58,7 @@ function underlines(cache: ShapeCache, slice: Slice, line: TextLine, index: numb
   const { under, kind } = decoration
   const thickness =
     decoration.thickness ?? Math.max(1, (under ? metrics.underlineThickness : metrics.strikeThickness) * size)
-  // A strike's place is its middle, an underline's its upper edge
+  // Fonts give the middle of a strikethrough, but an underline's offset set by the user is its upper edge
   const y = under
     ? line.baseline + (decoration.offset ?? metrics.underlineOffset * size - thickness / 2)
     : line.baseline - metrics.strikeOffset * size - thickness / 2
@@ -68,7 +68,7 @@ function underlines(cache: ShapeCache, slice: Slice, line: TextLine, index: numb
   return gapsAround(cache, slice, line.baseline, y, thickness).map(([x, width]) => ({ ...box, x, width }))
 }
 
-/** The parts of an underline that no letter reaches into. */
+/** Returns the parts of an underline between descenders, such as those of "g" and "p", with a gap around each. */
 function gapsAround(
   cache: ShapeCache,
   slice: Slice,
@@ -104,7 +104,10 @@ function gapsAround(
 
 const ink = new WeakMap<ShapeCache, Map<string, [number, number] | null>>()
 
-/** Leftmost and rightmost point of a glyph's outline between two heights, in em. */
+/**
+ * Returns the leftmost and rightmost point of a glyph's outline between two heights, in em, or null if the outline
+ * doesn't reach there.
+ */
 function inkBetween(
   cache: ShapeCache,
   instance: number,
@@ -121,7 +124,7 @@ function inkBetween(
   const { points } = cache.fonts.hb.outline(font, glyph)
   let left = Infinity
   let right = -Infinity
-  // Sides between neighbouring points stand in for the curves: a pixel more or less is lost in the gap
+  // Treats curves as straight lines between their points. The error is hidden by the gap around each descender
   for (let i = 0; i + 3 < points.length; i += 2) {
     const [x0, y0, x1, y1] = points.subarray(i, i + 4)
     if (Math.max(y0, y1) < top || Math.min(y0, y1) > bottom) continue

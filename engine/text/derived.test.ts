@@ -21,7 +21,7 @@ const copyOf = (engine: TestEngine) => engine.encodeDocumentKiwi({ derived: true
 
 const withFont = (...layers: EngineNodeChange[]) => rich.start(documentOf(...layers))
 
-test('a text keeps its letters where its font is missing, until somebody types', () => {
+test('a text keeps its glyphs where its font is missing, until it is edited', () => {
   const engine = withFont(text('Rare', { textDecoration: 'UNDERLINE', textDecorationStyle: 'WAVY' }))
   const original = rich.look(engine, '1:1')
   const copy = copyOf(engine)
@@ -39,7 +39,7 @@ test('a text keeps its letters where its font is missing, until somebody types',
   expect(bare.look(bare.open(copyOf(far)), '1:1')).toEqual(original)
 })
 
-test('a sign with an outline and an unseen wish for colours behind it is no picture as well', () => {
+test('a character with an outline isn\'t stored as an emoji, even with a variation selector', () => {
   const engine = withFont(text('Rare', { textData: { characters: 'No. 1\uFE0F' } }))
   const letters = decodeMessage(copyOf(engine)).nodeChanges?.flatMap(
     (node) => node.derivedTextData?.glyphs ?? [],
@@ -48,7 +48,7 @@ test('a sign with an outline and an unseen wish for colours behind it is no pict
   expect(letters?.flatMap(({ emojiCodePoints }) => emojiCodePoints ?? [])).toEqual([])
 })
 
-test('letters outlast moves and copies without the font, in the journal too, but are never sent', () => {
+test('stored glyphs survive moves and copies without the font, also in the journal, but are never sent', () => {
   const engine = withFont(text('Rare'))
   const original = rich.look(engine, '1:1')
   const far = bare.open(copyOf(engine))
@@ -67,7 +67,7 @@ test('letters outlast moves and copies without the font, in the journal too, but
   expect(far.table.get('1:1')).not.toHaveProperty('derivedTextData')
 })
 
-test('an instance carries the letters of its own words; those of an older style are not shown', () => {
+test('an instance stores the glyphs of its overridden text and ignores those of an older style', () => {
   const engine = withFont(
     layer('1:5', '0:1', '!', {
       type: 'SYMBOL',
@@ -97,7 +97,7 @@ test('an instance carries the letters of its own words; those of an older style 
   expect(far.readNode('1:6')?.size?.x).toBeGreaterThan(150)
 })
 
-test('texts in the built-in faces carry no letters, whoever hands those in', async () => {
+test('texts in the built-in fonts store no glyphs', async () => {
   const engine = withFont(text('Inter', { textData: { characters: 'Aha → Привет' } }))
   const { fonts } = rich
   const bytes = await readFile(new URL('./faces/InterVariable.ttf', import.meta.url))
@@ -105,7 +105,7 @@ test('texts in the built-in faces carry no letters, whoever hands those in', asy
   expect(decodeMessage(copyOf(engine)).nodeChanges?.some((node) => node.derivedTextData)).toBe(false)
 })
 
-test('a font that arrives mends the box of what was typed without it, in the same step', () => {
+test('loading a font corrects the size of text typed without it, in the same undo step', () => {
   const engine = bare.start(documentOf(text('On Its Way')))
   engine.setProps(['1:1'], { textData: { characters: 'Typed before' } })
   const before = engine.readNode('1:1')?.size?.x
@@ -117,7 +117,7 @@ test('a font that arrives mends the box of what was typed without it, in the sam
   expect(engine.it.steps.history()).toHaveLength(1)
 })
 
-test('a font that arrives during a step is taken in when that is over', () => {
+test('a font that loads during an undo step is applied after the step', () => {
   const engine = bare.start(documentOf(text('Late'), layer('1:2', '0:1', '#')))
   engine.setProps(['1:1'], { textData: { characters: 'Typed before' } })
   engine.txnBegin('Drag')
@@ -127,7 +127,7 @@ test('a font that arrives during a step is taken in when that is over', () => {
   expect(engine.table.get('1:1')?.size).toEqual(engine.readNode('1:1')?.size)
 })
 
-test('a font is replaced in what instances changed, too', () => {
+test('replacing a font includes the overrides of instances', () => {
   const engine = withFont(
     layer('1:5', '0:1', '!', { type: 'SYMBOL' }),
     text('Inter', {}, '1:1', '1:5'),
@@ -140,7 +140,7 @@ test('a font is replaced in what instances changed, too', () => {
   expect(engine.readNode('I1:6;1:1')?.fontName).toMatchObject(to)
 })
 
-test('instances follow a font that arrives after their file was opened, and write nothing', () => {
+test('instances use a font that loads after the file was opened, without changing the document', () => {
   const engine = bare.start(
     documentOf(
       layer('1:5', '0:1', '!', {
@@ -160,7 +160,7 @@ test('instances follow a font that arrives after their file was opened, and writ
   expect(engine.events().filter((event) => event.type === 'DOCUMENT_CHANGED')).toEqual([])
 })
 
-test('a text that a mode gives another type fits its words without the font, and that font is missed', () => {
+test('a text whose font comes from a variable mode fits its box without that font, which is reported missing', () => {
   const engine = bare.start(documentOf(layer('1:2', '0:1', '#'), text('Gone', {}, '1:1', '1:2')))
   const make = (...args: Parameters<typeof engine.runCommand>) => engine.runCommand(...args).created
   const [collection] = make('CREATE_VARIABLE_COLLECTION', {})
@@ -178,7 +178,7 @@ test('a text that a mode gives another type fits its words without the font, and
   expect(engine.documentFonts().map(({ family }) => family)).toEqual(['Far', 'Gone'])
 })
 
-test('read in parts, the fonts of a document are all there, and those of a text that changed meanwhile', () => {
+test('reading a document\'s fonts in several calls finds all, including those of a text changed meanwhile', () => {
   const engine = bare.start(documentOf(text('Early'), text('Late', {}, '1:2')))
   const next = () => engine.documentFontsNext(0)
   expect(next()).toBeNull()
@@ -187,7 +187,7 @@ test('read in parts, the fonts of a document are all there, and those of a text 
   expect(rest).toEqual(engine.documentFonts())
   expect(rest.map(({ family }) => family)).toEqual(['Early', 'Late'])
 
-  // the pages and the first text are behind it
+  // The first four calls read the pages and the first text
   for (let read = 0; read < 4; read++) expect(next()).toBeNull()
   engine.setProps(['1:1'], { fontName: { family: 'Other', style: 'Regular', postscript: '' } })
   for (rest = next(); !rest; ) rest = next()

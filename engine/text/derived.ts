@@ -23,8 +23,8 @@ import { glyphOutline, settingOf, textLayoutOf, textStarted, texts } from './tex
 import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /**
- * The letters that a copy of the document carries for a text, or for the texts that an instance shows otherwise than
- * its component: where their fonts are missing they are drawn from those. Null: the record's own go on as they came.
+ * Returns the glyph outlines to store with a text, or with the texts that an instance overrides. Devices without the
+ * fonts draw the text from these outlines. Returns null to keep the outlines that are already stored.
  */
 export function derivedTexts(node: DocNode): Partial<NodeChange> | null {
   if (!textStarted() || texts().fonts.onlyBuiltIn) return null
@@ -45,7 +45,8 @@ function lettersFor(layer: Layer): DerivedTextData | null {
   const { size } = layer.laid
   const known = findLetters(layer, setting.stamp, size)
   if (setting.lacksFont || (known && fitOf(known, size) === Fit.SAME_BOX)) return known
-  // a face for some of its letters is missing here, or on its way
+  // A font for some characters is missing or still loading: keep the stored glyphs rather than replace them with
+  // substitutes
   if (setting.block.lacksLetters && (known || texts().fonts.waiting)) return known
   const layout = textLayoutOf(layer)
   const { characters } = setting.spec
@@ -58,7 +59,10 @@ function lettersFor(layer: Layer): DerivedTextData | null {
   return letters
 }
 
-/** Every installation has the family that ships with the application. */
+/**
+ * Whether a text uses only the font family that ships with the application. Its glyphs needn't be stored, as every
+ * device has them.
+ */
 const namesBuiltIn = (layer: Layer) =>
   isBundled(layer.get('fontName').family) &&
   !layer.get('textData')?.styleOverrideTable?.some(({ fontName }) => fontName && !isBundled(fontName.family))
@@ -88,7 +92,7 @@ function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc
     layoutSize: { x: layout.width, y: layout.height },
     baselines: layout.lines.map(baselineOf),
     glyphs,
-    // boxes can't follow a path
+    // Underlines along a curved path can't be stored as boxes
     decorations: (layout.bent ? [] : layout.decorations).map(({ x, y, width: w, height: h, style }) => ({
       rects: [{ x, y, w, h }],
       styleID: style,
@@ -107,11 +111,12 @@ function outlined(layout: TextLayout, { characters, styles }: TextSpec, doc: Doc
   }
 }
 
-/** The emoji that a glyph without an outline stands for. */
+/** Returns the emoji that a glyph without an outline shows, or null if it isn't an emoji. */
 function pictureAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, characters: string) {
   const from = clusters[i]
   if (added || characters[from] === ' ' || glyphOutline(instance, ids[i]).verbs.length) return null
-  // a sign may come with unseen ones, such as the wish for colours: it is one picture, or none where one has an outline
+  // A cluster may have several glyphs, for example for an invisible variation selector. It is one emoji only if none of
+  // them has an outline
   const together = [...clusters.keys()].filter((at) => clusters[at] === from)
   if (together[0] !== i || together.some((at) => glyphOutline(instance, ids[at]).verbs.length)) return null
   const next = clusters.reduce((least, start) => (start > from && start < least ? start : least), to)

@@ -4,14 +4,20 @@ import { textLayoutOf } from './texts.ts'
 
 export type TextGrouping = 'CHARACTER' | 'WORD' | 'LINE'
 
-/** A part of a text that moves by itself: its characters and their box in the layer's space. */
+/**
+ * A character, word or line of a text that is animated by itself: its range of characters and its box in the layer's
+ * coordinates.
+ */
 export interface TextElement {
   from: number
   to: number
   box: Box
 }
 
-/** The parts of a text in reading order. White space belongs to none; a word broken in two is two. */
+/**
+ * Splits a text into characters, words or lines in reading order, without white space. A word that wraps onto a second
+ * line gives two elements.
+ */
 export function textElements(layer: Layer, grouping: TextGrouping): TextElement[] {
   const layout = textLayoutOf(layer)
   const text = layer.get('textData')?.characters ?? ''

@@ -5,7 +5,7 @@ import { faceOf } from './fixture.ts'
 
 const charOf = (codePoint: number) => String.fromCodePoint(codePoint)
 
-/** A computer without a network that has these families beside the built-in one. */
+/** Simulates an offline device that has these font families in addition to the built-in one. */
 async function computerWith(installed: Record<string, string>) {
   vi.resetModules()
   const { startTextInNode } = await import('./fixture.ts')
@@ -55,45 +55,45 @@ test.each([
   })
   expect(set('Hi 中文、')).toEqual(['Inter', chinese])
   expect(set('한국어')).toEqual([korean])
-  // Japan writes some of the same signs another way
+  // Japanese text uses different forms of some Chinese characters
   expect(new Set(set('直て、'))).toEqual(new Set([japanese]))
 })
 
-test('any family of the system helps out with a sign that no script owns', async () => {
+test('any installed font serves for a symbol that belongs to no script', async () => {
   const set = await computerWith({ 'DejaVu Sans': '⚙' })
   expect(set('⚙')).toEqual(['DejaVu Sans'])
 })
 
-test('a text whose font is missing keeps its look when other texts load a font', async () => {
+test('a text whose font is missing keeps its appearance when other texts load a font', async () => {
   const set = await computerWith({ 'DejaVu Sans': '⚙ab' })
   expect([set('⚙'), set('ab', 'Nowhere')]).toEqual([['DejaVu Sans'], ['Inter']])
 })
 
-test('letters that a font lacks look the same whatever other texts have loaded before', async () => {
+test('characters missing in a font get the same fallback, whichever fonts were loaded before', async () => {
   const set = await computerWith({ Capitals: 'AB', 'Noto Sans': '⚙ab' })
   expect(set('⚙')).toEqual(['Noto Sans'])
   expect(set('ABab', 'Capitals')).toEqual(['Capitals', 'Inter'])
-  // a picture that the built-in face has in black
+  // The built-in font has this emoji only in black
   const alone = await computerWith({ 'Noto Color Emoji': '❤' })
   expect(alone('❤\ufe0f')).toEqual(['Noto Color Emoji'])
 })
 
-test('letters get the family made for them, whatever other texts have loaded before', async () => {
+test('characters get the fallback family for their script, whichever fonts were loaded before', async () => {
   const set = await computerWith({ 'Noto Sans Lao': 'ກ', 'DejaVu Sans': '⚙ກ' })
   set('⚙')
   expect(set('ກ')).toEqual(['Noto Sans Lao'])
 })
 
-test('at last any installed font helps out, once for all signs that it has', async () => {
+test('any installed font is the last resort, requested once for all characters it has', async () => {
   const set = await computerWith({ Hieroglyphs: '𓀀𓀁', Odd: '⚙' })
   expect(set('𓀀𓀁𓀂')).toEqual(['Hieroglyphs', 'a box'])
   expect(set('⚙')).toEqual(['Odd'])
-  // private signs mean something else in each font
+  // Each font uses private-use code points for different characters, so no other font may replace them
   const icons = await computerWith({ Icons: '\ue001' })
   expect(icons('\ue001')).toEqual(['a box'])
 })
 
-test('letters of other fonts are as heavy as a weight that was set by hand', async () => {
+test('fallback fonts match a weight set on a variable font\'s axis', async () => {
   const set = await computerWith({ 'Noto Sans JP': 'あ' })
   const fontVariations = [{ axisTag: 0x77676874, axisName: '', value: 290 }]
   set('あ', 'Inter', { fontVariations })

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { startText, type Texts } from './texts.ts'
 
-/** Starts text in Node.js with the built-in faces bound as Inter, for tests and benches. */
+/** Starts the text engine in Node.js with the built-in fonts registered as Inter, for tests and benchmarks. */
 export async function startTextInNode(): Promise<Texts> {
   const wasm = createRequire(import.meta.url).resolve('harfbuzzjs/dist/harfbuzz.wasm')
   const faces = ['InterVariable.ttf', 'InterVariable-Italic.ttf']
@@ -15,7 +15,7 @@ export async function startTextInNode(): Promise<Texts> {
   return texts
 }
 
-/** A face that no stand-in resembles: the slanted built-in one, a fifth larger in its em. */
+/** Creates a font whose glyphs differ from those of any substitute: the built-in italic, enlarged by a fifth. */
 export async function rareFace(): Promise<Uint8Array> {
   const bytes = await readFile(new URL('./faces/InterVariable-Italic.ttf', import.meta.url))
   const unitsPerEm = bytes.readUInt32BE(bytes.indexOf('head') + 8) + 18
@@ -23,7 +23,7 @@ export async function rareFace(): Promise<Uint8Array> {
   return new Uint8Array(bytes)
 }
 
-/** The upright built-in face with some tables added or put in place of its own. */
+/** Returns the built-in upright font with some of its tables replaced or added. */
 export async function faceWith(tables: Record<string, Uint8Array>): Promise<Uint8Array> {
   const bytes = await readFile(new URL('./faces/InterVariable.ttf', import.meta.url))
   const all = new Map<string, Uint8Array>()
@@ -53,10 +53,10 @@ export async function faceWith(tables: Record<string, Uint8Array>): Promise<Uint
   return new Uint8Array(Buffer.concat(parts))
 }
 
-/** Which glyph of the built-in face is the space */
+/** Index of the space glyph in the built-in font. */
 const SPACE = 1777
 
-/** A face that has these letters and no others, all drawn alike. */
+/** Creates a font that contains only the given characters, all with the same glyph. */
 export function faceOf(letters: string): Promise<Uint8Array> {
   const points = [...new Set(letters)].map((letter) => letter.codePointAt(0)!).sort((a, b) => a - b)
   const fields = [12 << 16, 16 + points.length * 12, 0, points.length]

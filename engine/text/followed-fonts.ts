@@ -11,7 +11,7 @@ type Bindings = NodeChange['parameterConsumptionMap']
 const PARTS = { FONT_FAMILY: 'family', FONT_STYLE: 'style' } as const
 const isOfFont = (field: string | undefined): field is keyof typeof PARTS => !!field && field in PARTS
 
-/** What gives a text its family and style, by itself or through its text style. */
+/** Returns the variables bound to a text's font family and style, either directly or through its text style. */
 function fontBindings(doc: Doc, text: Fields) {
   const style = styleIdOf(text, 'text')
   const given = style ? shelfOf(doc).style(style)?.rec.parameterConsumptionMap : undefined
@@ -25,9 +25,9 @@ function fontBindings(doc: Doc, text: Fields) {
 }
 
 /**
- * The words of a text that goes from one font, as these fields say it, to another or keeps its own. Words with a font of
- * their own go by the variables of the whole text for the part that they share with it: a bold word stays bold in the
- * family of each mode.
+ * Updates the variable bindings of a text's differently styled runs when the font of the whole text changes from
+ * `before` to `after`. A run stays bound for the part of the font that it shares with the text: a bold word keeps its
+ * weight, but takes the family of each variable mode.
  */
 export function withFollowedFonts(doc: Doc, data: TextData, before: Fields, after = before): TextData {
   if (!data.styleOverrideTable?.length) return data
@@ -36,7 +36,7 @@ export function withFollowedFonts(doc: Doc, data: TextData, before: Fields, afte
   if (!ofText.size) return data
   const styleOverrideTable = data.styleOverrideTable.map((run) => {
     const { parameterConsumptionMap: old, ...rest } = run
-    // a text style of their own says it all
+    // A run with its own text style gets its whole font from that style
     if (styleIdOf(run, 'text') || !(old || run.fontName)) return run
     const others = (old?.entries ?? []).filter(
       (entry) => !isOfFont(entry.variableField) || (run.fontName && !ofText.has(variableOf(entry))),

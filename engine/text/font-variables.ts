@@ -3,7 +3,7 @@ import { boundVariable } from '../../src/shared/variables/records.ts'
 import type { EngineInstance } from '../instance.ts'
 import { shelfOf, type Variable } from '../variables/shelf.ts'
 
-/** The variables that give a text its family, through others or by themselves. */
+/** Returns the variables that determine a text's font family, including those reached through aliases. */
 export function fontVariables(
   it: EngineInstance,
   { parameterConsumptionMap }: Partial<NodeChange>,
@@ -21,7 +21,7 @@ export function fontVariables(
   return found
 }
 
-/** What a variable says in any of its modes. */
+/** Returns the font families that a variable has in any of its modes. */
 export const familiesIn = ({ values }: Variable): string[] =>
   [...values.values()].flatMap((value) =>
     value.kind === 'literal' && typeof value.value === 'string' && value.value ? [value.value] : [],

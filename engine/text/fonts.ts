@@ -10,24 +10,24 @@ import { PICTURE } from './scripts.ts'
 import { readFace, tableOf } from './sfnt.ts'
 import type { Face, FaceInstance } from './types.ts'
 
-/** Where a requested (family, style) pair stands. */
+/** Whether the font for a requested family and style is loaded, still loading or missing. */
 export type FontState = 'BOUND' | 'LOADING' | 'MISSING'
 
 interface Binding {
   face: Face
-  /** Axis values of the style, in the order of the face's axes. */
+  /** Values of the variable font's axes for this style, in the order of the font's axes. */
   values: readonly number[]
-  /** Its instances by font size, for runs that set no axis themselves. */
+  /** Font instances by font size, for runs of text that don't set any axis themselves. */
   sized?: Map<number, FaceInstance>
 }
 
 interface LiveInstance extends FaceInstance {
   font: number
-  /** Glyph by code point, -1 for unknown, for the Basic Multilingual Plane in pages of 256. */
+  /** Glyph index by code point in pages of 256, or -1 where it hasn't been looked up yet. */
   glyphs: (Int32Array | undefined)[]
 }
 
-/** The faces of one engine module: every document of a page draws with the same ones. */
+/** The fonts of one engine module. All documents in the same browser tab share them. */
 export class Fonts {
   private faces: Face[] = []
   private hbFaces = new Map<number, number>()
@@ -36,33 +36,33 @@ export class Fonts {
   private asked = new Map<string, { family: string; style: string }>()
   private instances = new Map<string, LiveInstance>()
   private byId: LiveInstance[] = []
-  /** By face: Latin text can be shaped without composing. */
+  /** By font: whether Latin text can be shaped without combining marks, which is faster. */
   private uncomposed: boolean[] = []
-  /** By face: some of its letters have colours of their own. */
+  /** By font: whether some glyphs have their own colours, such as emoji. */
   private colored: boolean[] = []
   private pageLetters = new Map<string, PageLetters | null>()
   private drawn = new Map<FaceInstance, PageLetters>()
-  /** The upright and the slanted face that ship with the application. */
+  /** The upright and the italic font that ship with the application. */
   private builtIn: Face[] = []
   fallbackFamilies: readonly string[] = []
-  /** By face: what was found for single signs. */
+  /** Fonts that were found for single characters that no usual fallback font has. */
   private found = new Map<Face, Binding>()
   private sought = new Set<string>()
-  /** Rises whenever a pair gets another face: what was laid out with an older number may be stale. */
+  /** Increases whenever a family and style gets another font. Text layouts from an older version may be outdated. */
   version = 1
-  /** The last one at which a pair that was in use changed its face. */
+  /** The `version` before the last change that replaced a font already in use. */
   reboundVersion = 0
-  /** Nobody has asked for, or bound, another family than the one that ships with the application. */
+  /** Whether only the font family that ships with the application has been requested or loaded. */
   onlyBuiltIn = true
-  /** Asked once for every pair that a text needs and nobody bound. */
+  /** Called once for each family and style that a text needs and that isn't loaded. */
   onRequest: (family: string, style: string) => void = () => {}
   onBound: (family: string, style: string) => void = () => {}
 
   constructor(readonly hb: HarfBuzz) {}
 
-  /** A handle, or -1 for bytes that are no font. */
+  /** Adds a font file and returns its handle, or -1 if the bytes aren't a valid font. */
   add(bytes: Uint8Array, index = 0, builtIn = false): number {
-    // the page's font service hands in the faces that ship with the application like any others
+    // The page's font service may also add the built-in fonts; these keep their handle
     const shipped = this.builtIn.find((face) => face.index === index && bytesEqual(face.bytes, bytes))
     if (shipped) return shipped.id
     const facts = readFace(bytes, index)
@@ -89,7 +89,7 @@ export class Fonts {
     this.onlyBuiltIn &&= isBundled(family)
     this.missing.delete(key)
     this.asked.delete(key)
-    // the built-in faces set their texts before anybody names them
+    // The built-in fonts were already used for this family before they were registered for it
     if (shown?.face === face) return true
     this.version++
     this.onBound(family, style)
@@ -98,7 +98,7 @@ export class Fonts {
 
   setMissing(family: string, style: string) {
     const key = pairKey(family, style)
-    // looked for again in vain: every text stands as it did
+    // The font was already missing or has been loaded since, so no text changes
     if (this.bindings.has(key) || this.missing.has(key)) return
     this.asked.delete(key)
     this.missing.set(key, { family, style })
@@ -112,7 +112,7 @@ export class Fonts {
     return this.bindings.has(key) ? 'BOUND' : this.missing.has(key) ? 'MISSING' : 'LOADING'
   }
 
-  /** Asks the page for a pair, once. */
+  /** Requests the font for a family and style from the page, unless that was done before. */
   request(family: string, style: string) {
     const key = pairKey(family, style)
     if (this.bindings.has(key) || this.missing.has(key) || this.asked.has(key)) return
@@ -121,13 +121,13 @@ export class Fonts {
     this.onRequest(family, style)
   }
 
-  /** Asks for a pair if need be; answers whether a text can be set in it now. */
+  /** Requests a font if necessary. Returns whether text can be set in it now. */
   need(family: string, style: string): boolean {
     this.request(family, style)
     return isBundled(family) || this.bindings.has(pairKey(family, style))
   }
 
-  /** Some pair was asked for and has no answer yet. */
+  /** Whether any requested font is still loading. */
   get waiting(): boolean {
     return this.asked.size > 0
   }
@@ -136,7 +136,7 @@ export class Fonts {
     return this.bindings.get(pairKey(family, style))?.face ?? null
   }
 
-  /** The instance that sets a run, and whether it only stands in for the one the run names. */
+  /** Returns the font instance for a run of text, and whether it is a substitute for the font that the run names. */
   resolve(
     family: string,
     style: string,
@@ -155,12 +155,15 @@ export class Fonts {
     }
     return {
       instance,
-      // The family that ships with the application is itself even before a font service has named it
+      // The built-in font isn't a substitute for its own family, even before it is registered under that name
       substitute: !bound && !(face.builtIn && isBundled(family)),
     }
   }
 
-  /** Always a built-in face: of whatever else was loaded meanwhile, lines would wrap anew. */
+  /**
+   * Returns the built-in font that replaces a missing one. Other loaded fonts aren't used, because lines would then
+   * wrap differently depending on what was loaded.
+   */
   private standIn(style: string): Binding {
     const slanted = styleWeight(style).italic
     const face = this.builtIn.find((f) => styleWeight(f.style).italic === slanted) ?? this.builtIn[0]
@@ -169,9 +172,9 @@ export class Fonts {
   }
 
   /**
-   * The instance for a cluster that `own` lacks: of a family made for its script, else a built-in face, else the first
-   * fallback family that has all of it. A family that could have it and was never asked for is requested; null means
-   * that nothing has it.
+   * Returns a font instance for a cluster of characters that the text's own font lacks. Tries the families for the
+   * script (`wanted`), the built-in fonts, then the general fallback families. Requests a more suitable family that
+   * isn't loaded yet. Returns null if no loaded font has the characters.
    */
   fallback(cluster: string, style: string, size: number, wanted: readonly string[]): FaceInstance | null {
     const isLoading = (family: string) => this.state(family, 'Regular') === 'LOADING'
@@ -182,23 +185,24 @@ export class Fonts {
         if (!better && isLoading(family)) better = family
         continue
       }
-      // now that the family has proved useful: a bold title is bold in every script
+      // The family is useful here, so request its matching style too: a bold title should be bold in every script
       this.request(family, style)
       if (better) this.request(better, 'Regular')
       return instance
     }
-    // before anything that other texts happened to load: with that, lines would wrap anew
+    // Built-in fonts come before fallback fonts that other texts loaded, so that lines don't wrap differently depending
+    // on them
     for (const face of this.builtIn) {
       const instance = this.instance(face, axisValues(face, valuesOfStyle(face, style), size))
       if (!this.covers(instance, cluster)) continue
-      // it has some pictures in black
+      // The built-in font has some emoji, but only in black
       if (better && PICTURE.test(cluster)) this.request(better, 'Regular')
       return instance
     }
     for (const family of this.fallbackFamilies) {
       const instance = this.boundWith(cluster, family, style, size)
       if (!instance) continue
-      // it serves until the family that is made for these letters comes
+      // This font serves until the family for the script is loaded
       if (better) this.request(better, 'Regular')
       return instance
     }
@@ -215,7 +219,10 @@ export class Fonts {
     return this.covers(instance, cluster) ? instance : null
   }
 
-  /** Any font of the computer that has the sign, once everything that usually has it was asked for in vain. */
+  /**
+   * Looks for any installed font with the character, once all usual fallback families have failed. Returns null while
+   * it is loading or if none exists.
+   */
   private lastResort(cluster: string, size: number): FaceInstance | null {
     for (const { face, values } of this.found.values()) {
       const instance = this.instance(face, axisValues(face, values, size))
@@ -223,7 +230,7 @@ export class Fonts {
     }
     const codePoint = cluster.codePointAt(0) as number
     const family = anyFontWith(codePoint)
-    // one after the other: what is found for the first sign of a script has the others too
+    // Requests one font at a time, because a font found for one character usually has the others of its script
     const isAsking = [...this.asked.values()].some((pair) => signWanted(pair.family) !== null)
     if (isAsking || isPrivate(codePoint) || this.sought.size >= MOST_SOUGHT) return null
     this.sought.add(family)
@@ -243,7 +250,10 @@ export class Fonts {
     return instance
   }
 
-  /** What the page itself draws in such a style, for letters that no face has; null where there is no page. */
+  /**
+   * Returns a font instance that takes its glyphs from the browser's own text drawing, for characters that no loaded
+   * font has. Returns null outside browsers.
+   */
   drawnByPage(style: string): FaceInstance | null {
     const { weight, italic } = styleWeight(style)
     const key = `${weight}${italic}`
@@ -277,12 +287,15 @@ export class Fonts {
     return this.uncomposed[id]
   }
 
-  /** The shaping library's font of an instance. */
+  /** Returns the shaping library's handle of a font instance. */
   fontOf(instance: FaceInstance): number {
     return this.byId[instance.id].font
   }
 
-  /** The box in em of a glyph in colours of its own, which no outline shows; null for all others. */
+  /**
+   * Returns the box of a coloured glyph such as an emoji, in em, or null for ordinary glyphs, whose size follows from
+   * their outline.
+   */
   colorBox(instance: FaceInstance, glyph: number, advance: number): Box | null {
     const { id, metrics } = instance.face
     const face = this.hbFaces.get(id)
@@ -290,7 +303,7 @@ export class Fonts {
     this.colored[id] ??= this.hb.hasColors(face)
     const font = this.fontOf(instance)
     if (!this.colored[id] || !this.hb.hasColor(face, font, glyph)) return null
-    // fonts of pictures fill their lines
+    // Emoji without a known box are assumed to fill the line's height
     const { ascent, descent } = metrics
     const line = { x: 0, y: -ascent, width: advance, height: ascent + descent }
     return this.hb.inkBox(font, glyph) ?? line
@@ -305,7 +318,7 @@ export class Fonts {
     return page[at]
   }
 
-  /** Any character that the face has a glyph for. */
+  /** Returns a character that the font has a glyph for, preferably "a". */
   someLetter(instance: FaceInstance): string {
     if (this.glyph(instance, 97)) return 'a'
     let codePoint = 33
@@ -331,13 +344,16 @@ export class Fonts {
   }
 }
 
-/** Each answer lays texts out again: one full of signs that nobody has must come to rest. */
+/**
+ * Maximum number of searches for installed fonts with a missing character. Each result lays out texts again, so a text
+ * with many unknown characters would otherwise keep the application busy.
+ */
 const MOST_SOUGHT = 100
-/** Every font draws something else there. */
+/** Whether a code point is in a private-use area, where each font has different characters. */
 const isPrivate = (codePoint: number) => (codePoint >= 0xe000 && codePoint <= 0xf8ff) || codePoint >= 0xf0000
 
 const LATIN = /^[ -~\u00a0-\u017f\u2013\u2014\u2018-\u201d\u2026]*$/
-/** Without composing no marks come about that would have to be placed. */
+/** Turns off combining marks, including their positioning, which makes shaping plain Latin text faster. */
 const NO_COMPOSING: readonly Feature[] = ['ccmp', 'mark', 'mkmk'].map((tag) => ({ tag, value: 0 }))
 
 export const isBundled = (family: string) =>
@@ -345,7 +361,7 @@ export const isBundled = (family: string) =>
 
 const pairKeys = new Map<string, Map<string, string>>()
 
-/** Kept: every stretch of every text asks for its pair. */
+/** Returns the lookup key of a family and style. Keys are cached, because every run of text needs one. */
 export function pairKey(family: string, style: string): string {
   let styles = pairKeys.get(family)
   if (!styles) pairKeys.set(family, (styles = new Map()))
@@ -354,7 +370,10 @@ export function pairKey(family: string, style: string): string {
   return key
 }
 
-/** Characters that draw nothing and so need no glyph: controls, joiners, selectors, separators. */
+/**
+ * Whether a character is invisible and so needs no glyph: control characters, joiners, variation selectors and
+ * separators.
+ */
 function isIgnorable(codePoint: number): boolean {
   return (
     codePoint < 32 ||
@@ -369,7 +388,10 @@ function isIgnorable(codePoint: number): boolean {
   )
 }
 
-/** The named instance of that style; else weight and slant as its name says. */
+/**
+ * Returns the axis values of a style: those of the font's named instance, or else the weight and slant that the style's
+ * name implies.
+ */
 function valuesOfStyle(face: Face, style: string): readonly number[] {
   if (!face.axes.length) return []
   const key = styleKey(style)

@@ -1,23 +1,24 @@
 /**
- * A font's `ccmp` feature joins letters with combining marks. The shaper tries its rules on every letter, which is
- * two fifths of its time, though in most fonts none of them can match in a text of plain letters.
+ * Finds out whether a font's `ccmp` feature, which joins letters with combining marks, can be turned off. The shaper
+ * tries its rules on every letter, which takes two fifths of its time, although in most fonts no rule matches plain
+ * text.
  */
 
-/** Features that act without being asked for, and so may hand `ccmp` other glyphs than the text's own. */
+/** Features that are always on and may replace glyphs before `ccmp` sees them. */
 const ALWAYS_ON = new Set(['rvrn', 'locl', 'rlig', 'liga', 'clig', 'calt', 'rclt', 'ltra', 'ltrm'])
 
-/** Whether `ccmp` leaves every text alone that has only these glyphs. In doubt, false. */
+/** Whether `ccmp` never changes text that consists of these glyphs only. Returns false in doubt. */
 export function composesNothing(gsub: DataView | undefined, glyphs: ReadonlySet<number>): boolean {
   try {
     return !!gsub && new Substitutions(gsub, glyphs).isIdle('ccmp')
   } catch (error) {
-    // an offset that points past the table
+    // A broken font: one of its offsets points past the end of the table
     if (error instanceof RangeError) return false
     throw error
   }
 }
 
-/** All numbers named `at` are offsets in the table. */
+/** Reads a font's glyph substitution table (GSUB). Parameters named `at` are offsets in that table. */
 class Substitutions {
   constructor(
     private readonly table: DataView,
@@ -25,7 +26,7 @@ class Substitutions {
   ) {}
 
   isIdle(tag: string): boolean {
-    // later versions swap features by the place on the axes
+    // Later versions of the table can replace features depending on the font's axis values, which isn't supported here
     if (this.table.getUint32(0) !== 0x10000) return false
     const features = this.defaultFeatures()
     const own = features.filter((feature) => feature.tag === tag).flatMap(({ lookups }) => lookups)
@@ -37,7 +38,7 @@ class Substitutions {
     return own.length > 0 && !runsBefore && !own.some((i) => this.lookupMatches(lookups[i]))
   }
 
-  /** Of every script, for text in no particular language. */
+  /** Returns the features that each script uses for text in no particular language. */
   private defaultFeatures() {
     const [scripts, features] = [this.offset(0, 4), this.offset(0, 6)]
     const indexes = new Set<number>()
@@ -82,7 +83,10 @@ class Substitutions {
     )
   }
 
-  /** What a chained rule wants before, at and behind its place; `implied` of the middle ones aren't listed. */
+  /**
+   * Reads the glyphs that a chained rule expects before, at and after its position. The table omits the first `implied`
+   * glyphs of the middle part.
+   */
   private sequences(at: number, implied: number): number[][] {
     const before = this.list(at)
     const middle = at + 2 + before.length * 2
@@ -90,13 +94,13 @@ class Substitutions {
     return [before, input, this.list(middle + 2 + input.length * 2)]
   }
 
-  /** The places of our glyphs in a coverage table. */
+  /** Returns the positions in a coverage table at which the text's glyphs are listed. */
   private covered(at: number): number[] {
     if (this.word(at) === 1) return this.list(at + 2).flatMap((glyph, i) => (this.glyphs.has(glyph) ? i : []))
     return this.inRanges(at).map(({ step, value }) => value + step)
   }
 
-  /** The classes that our glyphs may be of; 0 is that of all which aren't named. */
+  /** Returns the classes that the text's glyphs may have. Class 0 contains all glyphs that the table doesn't list. */
   private classesHere(subtable: number, field: number): Set<number> {
     const at = this.offset(subtable, field)
     if (at === subtable) return new Set([0])

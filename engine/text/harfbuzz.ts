@@ -2,21 +2,24 @@ import type { Box } from '../../src/shared/geometry/matrix.ts'
 import { type PathData, Pen } from '../../src/shared/look/path.ts'
 
 /**
- * The shaping library without its wrapper: the wrapper makes an object per glyph and hides the memory,
- * which costs more than the shaping itself. All lengths go in and out in em.
+ * Calls the text shaping library directly. Its JavaScript wrapper creates an object per glyph, which costs more than
+ * the shaping itself. All lengths that callers pass or receive are in em.
  */
 
-/** Units per em in which fonts are scaled: fine enough that rounding never shows. */
+/** Internal units per em to which fonts are scaled, fine enough that rounding isn't visible. */
 const SCALE = 65536
 
-/** Small, since one stretch that is still shown keeps the whole of it. */
+/**
+ * Size in bytes of the buffers that hold the results of shaping. They are small because a buffer can't be freed while
+ * any text in it is still shown.
+ */
 const SLAB = 16 << 10
 
-/** Signs over, under and through letters, as formulas have them */
+/** Combining marks above, below and through letters, as used in formulas. */
 const SIGNS = /[\u0300-\u036f\u20d0-\u20f0]/
-/** Between a letter and a sign that had to move out of its way, in em */
+/** Distance in em between a letter and a combining mark that was moved to avoid overlapping it. */
 const SIGN_GAP = 0.06
-/** What lies higher in whole, in em, belongs over a letter. */
+/** A combining mark that is entirely higher than this, in em, belongs above its letter. */
 const OVER = 0.45
 
 const LTR = 4
@@ -79,15 +82,20 @@ interface Exports {
   ): number
 }
 
-/** What shaping gives for one stretch of text; lengths in em, glyphs in visual order. */
+/** The glyphs for a piece of text, in visual order. Lengths are in em. */
 export interface Shaped {
   ids: Uint16Array
   advances: Float32Array
-  /** Offsets from the pen, x and y in turn, y down; null when there are none. */
+  /**
+   * Offset of each glyph from the pen position, as x, y, x, y..., with y pointing down. Null if no glyph has an offset.
+   */
   offsets: Float32Array | null
-  /** Per glyph: UTF-16 index of its cluster in the shaped text. */
+  /** For each glyph: index of the UTF-16 unit in the shaped text at which its cluster starts. */
   clusters: Uint32Array
-  /** Per glyph: 1 when a line can't break before its cluster without shaping anew; null when all can. */
+  /**
+   * For each glyph: 1 if the text must be shaped again when a line breaks before its cluster. Null if that is never
+   * necessary.
+   */
   unsafe: Uint8Array | null
   width: number
 }
@@ -110,7 +118,7 @@ export class HarfBuzz {
   private u32!: Uint32Array
   private i32!: Int32Array
   private f32!: Float32Array
-  /** How many stretches were shaped so far: benches and tests watch it. */
+  /** Number of texts shaped so far, for benchmarks and tests. */
   shapings = 0
 
   private constructor(private readonly lib: Exports) {
@@ -150,9 +158,11 @@ export class HarfBuzz {
     return new HarfBuzz(lib)
   }
 
-  /** Memory moves when it grows, so every use of the views asks for them anew. */
+  /**
+   * Returns the typed views of the library's memory. Call this before each use, because the memory moves when it grows.
+   */
   private views() {
-    // a view of memory that has moved is empty
+    // Views become empty when the memory has moved
     if (!this.u8?.length) {
       const { buffer } = this.lib.memory
       this.u8 = new Uint8Array(buffer)
@@ -199,7 +209,7 @@ export class HarfBuzz {
     return font
   }
 
-  /** 0 when the face has no glyph for the character. */
+  /** Returns the glyph index of a character, or 0 if the font doesn't have it. */
   nominalGlyph(font: number, codePoint: number): number {
     const at = this.room(4)
     return this.lib.hb_font_get_nominal_glyph(font, codePoint, at) ? this.views().u32[at / 4] : 0
@@ -245,8 +255,8 @@ export class HarfBuzz {
   }
 
   /**
-   * Fonts say for Latin letters where their signs go, and often not for Greek ones: the hat of a sigma would stand on
-   * the next letter.
+   * Places combining marks over or under their letters where the font doesn't do so. Many fonts do that only for Latin
+   * letters; the circumflex of a sigma, for example, would appear on the next letter.
    */
   private settleSigns(font: number, shaped: Shaped): void {
     const { ids, advances, clusters } = shaped
@@ -260,7 +270,7 @@ export class HarfBuzz {
       }
       const sign = this.inkBox(font, ids[i])
       const isPlaced = shaped.offsets?.[i * 2] || shaped.offsets?.[i * 2 + 1]
-      // others are drawn back over the letter before them
+      // Marks with a negative x are already drawn back over the preceding letter
       if (!letter?.width || !sign?.width || isPlaced || sign.x < 0) continue
       const above = letter.y - SIGN_GAP - (sign.y + sign.height)
       const below = letter.y + letter.height + SIGN_GAP - sign.y
@@ -274,7 +284,10 @@ export class HarfBuzz {
     }
   }
 
-  /** Room in the slab: a buffer of its own for every label would cost as much as shaping it. */
+  /**
+   * Reserves space for a result of shaping in a shared buffer. Creating a buffer for each short text would take as long
+   * as shaping it.
+   */
   private reserve(bytes: number): number {
     if (this.used + bytes > this.slab.byteLength) {
       this.slab = new ArrayBuffer(Math.max(SLAB, bytes))
@@ -318,7 +331,9 @@ export class HarfBuzz {
     return { ids, advances, offsets, clusters, unsafe, width: width / SCALE }
   }
 
-  /** Where a ligature's inner carets stand, in em from its left edge. */
+  /**
+   * Returns the caret positions inside a ligature, in em from its left edge, or none if the font doesn't define them.
+   */
   ligatureCarets(font: number, glyph: number, rtl: boolean): number[] {
     const at = this.room(4 + 16 * 4)
     this.views().u32[at / 4] = 16
@@ -327,7 +342,7 @@ export class HarfBuzz {
     return Array.from({ length: Math.min(16, i32[at / 4]) }, (_, i) => i32[at / 4 + 1 + i] / SCALE)
   }
 
-  /** Whether a face has letters in colours of their own, such as emoji. */
+  /** Whether a font has glyphs with their own colours, such as emoji. */
   hasColors(face: number): boolean {
     const { lib } = this
     return !!(
@@ -347,7 +362,10 @@ export class HarfBuzz {
     return length > 0
   }
 
-  /** In em, y down; null where the font doesn't say. */
+  /**
+   * Returns the bounding box of a glyph's visible part in em, with y pointing down, or null if the font doesn't provide
+   * it.
+   */
   inkBox(font: number, glyph: number): Box | null {
     const at = this.room(16)
     if (!this.lib.hb_font_get_glyph_extents(font, glyph, at)) return null
@@ -355,7 +373,7 @@ export class HarfBuzz {
     return { x: x / SCALE, y: -top / SCALE, width: width / SCALE, height: -height / SCALE }
   }
 
-  /** In em, y down. */
+  /** Returns a glyph's outline in em, with y pointing down. */
   outline(font: number, glyph: number): PathData {
     this.drawFuncs ||= this.createDrawFuncs()
     this.pen = new Pen()
@@ -402,8 +420,8 @@ export class HarfBuzz {
   }
 
   /**
-   * The library calls back through its function table, which takes WebAssembly functions only: a module
-   * of one import that it exports again turns an ordinary function into one.
+   * Makes a JavaScript function callable by the library and returns its index in the library's function table. The
+   * table only accepts WebAssembly functions, so the function is imported into a tiny module that exports it again.
    */
   private callback(floats: number, f: (...args: number[]) => void): number {
     const I32 = 0x7f
@@ -426,7 +444,7 @@ export class HarfBuzz {
   }
 }
 
-/** Four-letter OpenType tag as a big-endian number. */
+/** Converts a four-character OpenType tag to a big-endian number. */
 export function tagNumber(tag: string): number {
   return (
     ((tag.charCodeAt(0) << 24) | (tag.charCodeAt(1) << 16) | (tag.charCodeAt(2) << 8) | tag.charCodeAt(3)) >>>

@@ -4,9 +4,9 @@ const inks = new WeakMap<CanvasKit, Map<number | string, Shader>>()
 const KEPT = 4096
 
 /**
- * Draws letters in the plain colour that a paint has. The drawing library thins dark letters and thickens light ones
- * by the brightness of their colour, a fifth at text sizes, which browsers don't. It can't tell the brightness of a
- * mixed shader, so letters that get their colour from one come out as heavy as their outlines are.
+ * Draws text in the plain colour of `paint` without adjusting its weight. The drawing library thins dark text and
+ * thickens light text by up to a fifth, depending on its colour, which browsers don't. It can't do so if the colour
+ * comes from a blend shader, which is therefore used here.
  */
 export function withEvenInk(kit: CanvasKit, paint: Paint, draw: () => void) {
   paint.setShader(shaderOf(kit, paint.getColor()))
@@ -14,7 +14,7 @@ export function withEvenInk(kit: CanvasKit, paint: Paint, draw: () => void) {
   paint.setShader(null)
 }
 
-/** None for what is no colour. */
+/** Returns the blend shader for a colour, or null if the colour is invalid. */
 function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
   let own = inks.get(kit)
   if (!own) inks.set(kit, (own = new Map()))
@@ -25,10 +25,10 @@ function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
       for (const old of own.values()) old.delete()
       own.clear()
     }
-    // The paint's own opacity still acts on it
+    // The shader is opaque; the paint's own opacity still applies
     const color = kit.Shader.MakeColor(kit.Color4f(r, g, b, 1), kit.ColorSpace.SRGB)
     if (!color) return null
-    // laid over itself it stays the same colour
+    // Blending the colour with itself doesn't change it
     own.set(key, (shader = kit.Shader.MakeBlend(kit.BlendMode.SrcOver, color, color)))
     color.delete()
   }

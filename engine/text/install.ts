@@ -8,7 +8,10 @@ import { canEdit, TextPathTool, TextTool } from './edit/tool.ts'
 import { textPathCommands } from './path-commands.ts'
 import { textFields } from './write.ts'
 
-/** Puts text into the kernel's hooks; after the views, whose writes it completes. */
+/**
+ * Registers the text module's calls, commands and tools with the engine. Must run after the views are installed,
+ * because it wraps their write hook.
+ */
 export function installText(hooks: Hooks) {
   Object.assign(hooks.calls, textCalls)
   Object.assign(hooks.commands, textCommands, textPathCommands)

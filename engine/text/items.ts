@@ -9,33 +9,39 @@ import { familiesFor, isPlain, PICTURE, runsRightToLeft, type Script, scriptOf }
 import type { RunStyle } from './spec.ts'
 import type { FaceInstance } from './types.ts'
 
-/** A stretch of one instance, size, feature set, script and direction, shaped as a whole. */
+/** A piece of text with the same font instance, size, features, script and direction, which is shaped as a whole. */
 export interface Piece {
   from: number
   to: number
   style: RunStyle
   instance: FaceInstance
-  /** The one that the style names; `instance` is another where this lacks the letters. */
+  /** The font instance that the style names. `instance` differs from it if that font lacks the characters. */
   primary: FaceInstance
   size: number
-  /** The style's, and those that its case asks for. */
+  /** OpenType features from the style, plus those for small capitals. */
   features: readonly Feature[]
   featureKey: string
-  /** What was shaped, where that differs from the text itself ("ß" becomes "SS"). */
+  /** The text that was shaped. Changing its case can make it differ from the document's text: "ß" becomes "SS". */
   text: string
-  /** Per UTF-16 unit of `text`: the unit of the piece it comes from; null when they are the same. */
+  /**
+   * For each UTF-16 unit of `text`: index of the unit in the original piece from which it was made. Null if the indexes
+   * are the same.
+   */
   map: Uint32Array | null
   shaped: Shaped
   level: number
-  /** A tab, wide as four spaces. */
+  /** Whether this is a tab character. Its initial width is that of four spaces. */
   tab: boolean
 }
 
 const bidi = bidiFactory()
 
-/** Shaped stretches in em, shared by equal texts and all sizes. */
+/** Caches shaped text in em, so that equal texts share their glyphs at all font sizes. */
 export class ShapeCache {
-  /** By instance, direction and features, then by text. What was used since the last turn, and what before it. */
+  /**
+   * Results by font instance, direction and features, then by text. When `young` is full, it becomes `old`, and the
+   * previous `old` is dropped.
+   */
   private young = new Map<number | string, Map<string, Shaped>>()
   private old = new Map<number | string, Map<string, Shaped>>()
   private bytes = 0
@@ -64,7 +70,7 @@ export class ShapeCache {
     return shaped
   }
 
-  /** What nobody used since the last turn goes; laid-out texts keep what they hold. */
+  /** Drops the results that weren't used since the last call. Existing text layouts keep theirs. */
   private turn() {
     this.old = this.young
     this.young = new Map()
@@ -78,7 +84,7 @@ export class ShapeCache {
 }
 
 export interface Levels {
-  /** Per UTF-16 unit of the paragraph; null when all run left to right. */
+  /** The bidirectional embedding level of each UTF-16 unit of the paragraph, or null if all text runs left to right. */
   levels: Uint8Array | null
   rtl: boolean
 }
@@ -93,7 +99,7 @@ export function directionOf(paragraph: string, intent: 'AUTO' | 'LTR' | 'RTL'): 
   return { levels, rtl }
 }
 
-/** One style's part of a paragraph while it is cut into pieces. */
+/** The part of a paragraph in one style that is being cut into pieces, and the result so far. */
 interface Cut {
   cache: ShapeCache
   text: string
@@ -103,14 +109,17 @@ interface Cut {
   flags: number
 }
 
-/** Another face stands in for the one a style names. */
+/** Flag: the font that the style names is missing, and another one replaces it. */
 export const SUBSTITUTED = 1
-/** Some letters come from other faces, or from none: the next font that arrives may change them. */
+/** Flag: some characters come from a fallback font, or from none. Loading another font may change them. */
 const PATCHED = 2
-/** Some letters come from no face. */
+/** Flag: no loaded font has some of the characters. */
 export const LACKING = 4
 
-/** Cuts a stretch of one style into pieces and shapes them; answers the flags above. */
+/**
+ * Cuts a part of a paragraph in one style into pieces, shapes them and appends them to `out`. Returns the flags
+ * `SUBSTITUTED`, `PATCHED` and `LACKING`.
+ */
 export function shapeStretch(
   cache: ShapeCache,
   text: string,
@@ -196,7 +205,7 @@ function tabPiece(
   }
 }
 
-/** Small capitals of a face without them are capitals of this size. */
+/** Relative size of capitals that replace small capitals in fonts without them. */
 const SMALL_CAPITAL = 0.8
 
 function addCased(cut: Cut, from: number, to: number, level: number) {
@@ -217,7 +226,7 @@ function addCased(cut: Cut, from: number, to: number, level: number) {
   plain(cased, map)
 }
 
-/** Nothing says what language a text is in, but letters that only Turkish and its relatives have. */
+/** Letters that occur only in Turkish and related languages. They are the only hint at the language of a text. */
 const TURKISH = /[ıİğĞşŞ]/
 
 function paragraphAround(text: string, at: number): string {
@@ -227,7 +236,10 @@ function paragraphAround(text: string, at: number): string {
 
 const GREEK_WORDS = /\p{Script=Greek}[\p{Script=Greek}\p{M}]*/gu
 
-/** Greek words written in capitals have no accents: which signs stay depends on the letters beside them. */
+/**
+ * Converts Greek words to capitals, which have no accents. Needs whole words, because a diaeresis may have to be added
+ * depending on the neighbouring letters.
+ */
 const greekCapitals = (paragraph: string) =>
   paragraph.replace(GREEK_WORDS, (word) => {
     const capitals = word.toLocaleUpperCase('el')
@@ -235,8 +247,8 @@ const greekCapitals = (paragraph: string) =>
   })
 
 /**
- * How the paragraph around a character changes the case of what follows it: in Turkish an i keeps its dot, and an I has
- * none; a Greek word ends in another s.
+ * Returns functions that change the case of characters after `at` by the rules of the paragraph's language. In Turkish,
+ * "i" becomes "İ" and "I" becomes "ı"; a Greek sigma at the end of a word becomes "ς".
  */
 function casesIn(text: string, at: number, known = false) {
   const paragraph = paragraphAround(text, at)
@@ -245,7 +257,7 @@ function casesIn(text: string, at: number, known = false) {
   const capitals = greekCapitals(paragraph)
   const capital = (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase())
   return {
-    /** Of a word in small letters. */
+    /** Converts the first letter of a word in title case. */
     capital,
     upper: (letter: string, i: number) => capital(capitals.slice(ahead + i, ahead + i + letter.length)),
     lower(letter: string, i: number) {
@@ -257,7 +269,7 @@ function casesIn(text: string, at: number, known = false) {
   }
 }
 
-/** With their accents, which stand on them only in one piece. */
+/** Matches lower-case letters including their combining marks, which must be shaped together with them. */
 const SMALL_LETTERS = /(?:\p{Ll}\p{M}*)+/gu
 const LETTERS = /(?:\p{L}\p{M}*)+/gu
 
@@ -327,7 +339,10 @@ interface Stretch {
   features: readonly Feature[]
 }
 
-/** The style that other fonts are asked for: a weight set by hand has no name, so the nearest that has one. */
+/**
+ * Returns the style to request from fallback fonts. A custom weight of a variable font has no style name, so the
+ * nearest named weight is used.
+ */
 function styleBeside({ style, variations }: RunStyle): string {
   const weight = variations?.find(({ axisTag }) => axisTag === WEIGHT)?.value
   if (weight === undefined) return style
@@ -335,7 +350,7 @@ function styleBeside({ style, variations }: RunStyle): string {
   return styleFor(nearest, styleWeight(style).italic)
 }
 
-/** Shapes a stretch, with other faces where the first one lacks a cluster. */
+/** Shapes a piece of text. Characters that the style's font lacks get glyphs from fallback fonts. */
 function addCovered(cut: Cut, stretch: Stretch) {
   const { cache, style, instance, out } = cut
   const { shown, map, from, to, size, level, features } = stretch
@@ -382,7 +397,10 @@ function addCovered(cut: Cut, stretch: Stretch) {
   add(shown.slice(start), sliceMap(map, start, shown.length), sourceAt(start), to, face)
 }
 
-/** Pages know neither the signs that each font draws otherwise nor pictures as outlines. */
+/**
+ * Returns a font instance that uses the browser's own text drawing, or null for emoji and private-use characters, which
+ * it can't outline correctly.
+ */
 const drawnByPage = (fonts: Fonts, cluster: string, style: string) =>
   PICTURE.test(cluster) || /\p{Co}/u.test(cluster) ? null : fonts.drawnByPage(style)
 

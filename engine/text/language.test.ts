@@ -31,14 +31,14 @@ test.each([
   setLocale(locale as 'en')
   engine.setProps(['1:3'], { textCase: 'UPPER' })
   expect(lettersOf(engine, '1:3')).toEqual(glyphs(shown))
-  // whatever language a colleague's interface is in
+  // The result must not depend on the language of the other user's interface
   setLocale(locale === 'tr' ? 'en' : 'tr')
   const other = testEngine()
   other.loadKiwi(engine.encodeDocumentKiwi())
   expect(lettersOf(other, '1:3')).toEqual(glyphs(shown))
 })
 
-test('in an instance, too, and undoing the case takes it back', () => {
+test('the language is also stored in an instance, and undoing the case change removes it', () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'SYMBOL' }),

@@ -3,19 +3,26 @@ import { getLocale } from '../../src/shared/i18n/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 
-/** Letters that only Turkish and its relatives have. In their texts one of twelve letters is one of these. */
+/**
+ * Letters that occur only in Turkish and related languages. About one in twelve letters of a Turkish text is one of
+ * them.
+ */
 const TURKISH = /[ıİğĞşŞ]/g
+/** Minimum share of Turkish letters that makes a text count as Turkish. */
 const SHARE = 1 / 20
-/** So many letters tell what language they are in. */
+/** Number of letters that is enough to judge the language of the surrounding text. */
 const ENOUGH = 40
-/** More letters than on most screens: further ones wouldn't tell more. */
+/** Maximum number of letters to read. More wouldn't make the result more certain. */
 const MOST = 2000
-/** A page may hold hundreds of thousands, and each typed letter asks. */
+/**
+ * Maximum number of layers to read. A page may have hundreds of thousands, and the language is checked after each typed
+ * letter.
+ */
 const MOST_LAYERS = 3000
 
 /**
- * Whether a text that doesn't tell by itself is Turkish: as what stands around it is, else as the interface of who writes
- * it.
+ * Whether a text is probably Turkish, judging by the texts around it, or else by the language of the user's interface.
+ * Decides between "i" and "İ" when its case changes.
  */
 export function isAmongTurkish({ node }: Layer): boolean {
   for (let up = node.parent; up; up = up.type === 'CANVAS' ? null : up.parent) {

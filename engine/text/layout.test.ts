@@ -51,7 +51,7 @@ test.each([
   expect(linesOf(characters, fields as Partial<Fields>, width)).toEqual(lines)
 })
 
-test('a box without any room still ends', () => {
+test('a box that is too narrow for any text still gets a finite number of lines', () => {
   expect(linesOf('ab\n c', { paragraphIndent: 40 }, 5)).toEqual(['a', 'b\n', ' ', 'c'])
   expect(linesOf('', {}, -10)).toEqual([''])
 })
@@ -71,7 +71,7 @@ test.each([
   expect(engine.readNode('1:1')?.size?.x).not.toBe(before)
 })
 
-test('a hyphen shows where a line breaks at a soft one, and nowhere else', () => {
+test('a soft hyphen is visible only where a line breaks', () => {
   const text = 'Haupt\u00adschiff\u00adfahrt'
   const hyphens = (fields: Partial<Fields>, width?: number) =>
     set(text, fields, width)
@@ -80,11 +80,11 @@ test('a hyphen shows where a line breaks at a soft one, and nowhere else', () =>
   expect(hyphens({})).toEqual([])
   expect(hyphens({}, 98)).toEqual([[0, 92]])
   expect(hyphens({ textAlignHorizontal: 'RIGHT' }, 98)).toEqual([[0, 98]])
-  // a single word has no room to widen its line
+  // A single word has no spaces that could be widened
   expect(hyphens({ textAlignHorizontal: 'JUSTIFIED' }, 98)).toEqual([[0, 92]])
 })
 
-test('spaced letters stay as far apart beside signs that don’t show, and clear of their list’s number', () => {
+test('letter spacing skips invisible characters and keeps clear of the list number', () => {
   const letterSpacing = { value: 40, units: 'PERCENT' } as const
   expect(set('mid\u00adnight', { letterSpacing }).width).toBeCloseTo(set('midnight', { letterSpacing }).width)
   const textData = { characters: 'a', lines: [{ lineType: 'ORDERED_LIST' as const }] }
@@ -101,7 +101,7 @@ test('small capitals keep their accents', () => {
   expect([[...run.clusters], more]).toEqual([[0, 0, 2], undefined])
 })
 
-test('a tab leads to the stop after next when the next is a hair away', () => {
+test('a tab skips a tab stop that is too close', () => {
   const stop = set('\t').width
   const letters = '0'.repeat(40)
   for (let i = 1; i < letters.length; i++) {
@@ -113,7 +113,7 @@ test('a tab leads to the stop after next when the next is a hair away', () => {
   }
 })
 
-// The heights of the same lines in a browser
+// Line heights as measured in a browser
 test.each([
   [12, 15],
   [13, 16],
@@ -122,7 +122,7 @@ test.each([
   [32, 39],
 ])('a line of %i px is %i px high', (fontSize, height) => expect(set('Ag', { fontSize }).height).toBe(height))
 
-test('lists count on per level and come back', () => {
+test('lists continue their numbers on each level', () => {
   const list = (level: number) => ({ lineType: 'ORDERED_LIST' as const, indentationLevel: level })
   const textData = { characters: 'a\nb\nc\nd', lines: [list(1), list(1), list(2), list(1)] }
   const layout = set('', { textData })
@@ -134,7 +134,7 @@ test('lists count on per level and come back', () => {
   expect(layout.lines.map((line) => line.x)).toEqual([24, 24, 48, 24])
 })
 
-test('what is cut ends with an ellipsis that fits', () => {
+test('truncated text ends with an ellipsis that fits', () => {
   const layout = set('A sentence that is too long', { textTruncation: 'ENDING', maxLines: 1 }, 120)
   expect(layout.lines).toHaveLength(1)
   expect(layout.truncatedAt).toBe(13)
@@ -166,7 +166,7 @@ test.each([
   expect(Math.max(...added) - Math.min(...added)).toBeLessThan(0.01)
 })
 
-test('Hebrew runs from right to left inside Latin, and what it encloses with it', () => {
+test('Hebrew text inside Latin text runs from right to left', () => {
   const text = 'ab אבג cd'
   const places = new Map<number, number>()
   for (const run of set(text).runs) run.clusters.forEach((at, i) => places.set(at, run.positions[i * 2]))
@@ -174,12 +174,12 @@ test('Hebrew runs from right to left inside Latin, and what it encloses with it'
   expect(order.join('')).toBe('ab גבא cd')
 })
 
-test('letters that case makes two keep one place in the text', () => {
+test('a letter that becomes two in capitals keeps one index in the text', () => {
   const [run] = set('aßb', { textCase: 'UPPER' }).runs
   expect([...run.clusters]).toEqual([0, 1, 1, 2])
 })
 
-test('a Turkish paragraph keeps the dots of its i in capitals, others have none', () => {
+test('capitals of a Turkish paragraph keep the dot of the i', () => {
   const glyphs = (text: string, textCase: 'UPPER' | 'LOWER' | 'ORIGINAL') =>
     set(text, { textCase }).runs.map(({ line, ids }) => [line, ...ids])
   expect(glyphs('giriş ışık\ninfo', 'UPPER')).toEqual(glyphs('GİRİŞ IŞIK\nINFO', 'ORIGINAL'))
@@ -196,13 +196,13 @@ test.each([
   expect(glyphs(characters, { textCase })).toEqual(glyphs(shown, {}))
 })
 
-test('cap height to baseline trims what lies around the letters', () => {
+test('trimming to cap height and baseline removes the space above and below the letters', () => {
   const trimmed = set('Ag', { fontSize: 100, leadingTrim: 'CAP_HEIGHT' })
   expect(trimmed.height).toBeCloseTo(72.75, 1)
   expect(trimmed.lines[0].baseline).toBeCloseTo(72.75, 1)
 })
 
-test('a word with a letter of another colour is as wide as without', () => {
+test('colouring one letter doesn\'t change the width of a word', () => {
   const blue = [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }]
   const styleOverrideTable = [{ styleID: 1, fillPaints: blue }]
   for (const characters of ['To', 'Wave', 'AVA'])
@@ -228,7 +228,7 @@ test('tabs line up the columns of a table', () => {
   expect(places('wide enough\tx')).toBeGreaterThan(places('a\tx') as number)
 })
 
-test('a text falls into letters, words and lines, without the room between them', () => {
+test('a text is split into characters, words and lines without white space', () => {
   const characters = 'One é two\n three'
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'TEXT', size: { x: 62, y: 90 }, textData: { characters } })),
@@ -247,7 +247,7 @@ test('a text falls into letters, words and lines, without the room between them'
 const pickFrom = (next: () => number, letters: string, count: number) =>
   Array.from({ length: count }, () => letters[Math.floor(next() * letters.length)]).join('')
 
-test('the short road for plain sentences finds the breaks that the rules of Unicode give', () => {
+test('the fast path for plain sentences finds the same line breaks as Unicode\'s rules', () => {
   const next = random(1)
   for (let i = 0; i < 60_000; i++) {
     const text = pickFrom(next, "aaaé11    .,:;!?'’()", 2 + (i % 7))
@@ -258,14 +258,14 @@ test('the short road for plain sentences finds the breaks that the rules of Unic
   }
 })
 
-test('Latin text is shaped without composing only where that changes nothing', () => {
+test('combining marks are turned off for Latin text only where that changes nothing', () => {
   const { fonts } = texts()
   const { instance } = fonts.resolve('Inter', 'Regular', 16)
   const glyphsOf = (text: string) => new Set([...text].map((one) => fonts.glyph(instance, one.charCodeAt(0))))
   const gsub = tableOf(instance.face.bytes, 0, 'GSUB')
   const latin = String.fromCharCode(...Array.from({ length: 95 }, (_, i) => 32 + i))
   expect(composesNothing(gsub, glyphsOf(latin))).toBe(true)
-  // an accent takes the dot from an i, and a ring closes around a letter
+  // An accent replaces the dot of an i, and a combining circle encloses its letter
   for (const text of ['i\u0301', 'B\u20dd']) expect(composesNothing(gsub, glyphsOf(text)), text).toBe(false)
   const text = pickFrom(random(2), `${latin}éİğß“”`, 5000)
   expect(fonts.shape(instance, text, false, [])).toEqual(
@@ -273,7 +273,7 @@ test('Latin text is shaped without composing only where that changes nothing', (
   )
 })
 
-test('a text that is edited looks like one that is set anew', () => {
+test('editing a text gives the same layout as setting it from scratch', () => {
   const next = random(3)
   const line = (i: number) => ({ lineType: i % 3 ? 'ORDERED_LIST' : 'PLAIN', indentationLevel: i % 3 })
   const characters = pickFrom(next, 'AVTo  fi\n', 300)

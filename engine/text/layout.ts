@@ -8,12 +8,13 @@ import type { Piece, ShapeCache } from './items.ts'
 import { firstIndent, isSpaced, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
 import type { GlyphRun, TextLayout, TextLine } from './types.ts'
 
-/** A part of a piece on one line, with the pen where it begins. */
+/** The part of a shaped piece that is on one line, with its horizontal position. */
 export interface Slice {
   piece: Piece
   shaped: Shaped
-  /** What the shaped clusters count in, and where that begins in the whole text. */
+  /** The text to which the glyphs' cluster indexes refer. */
   text: string
+  /** Index in the whole text at which `text` starts. */
   base: number
   map: Uint32Array | null
   from: number
@@ -22,7 +23,10 @@ export interface Slice {
   width: number
 }
 
-/** Sets a text into its box; `whole` keeps the lines that would be cut. */
+/**
+ * Computes the lines and glyph positions of a text in its box. With `whole`, lines that would be truncated are
+ * included.
+ */
 export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, whole = false): TextLayout {
   const { spec, paragraphs, cache } = block
   const measured = block.measure(boxWidth, whole ? Infinity : boxHeight)
@@ -94,10 +98,13 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, wh
 
 const UNDECORATED = { decorations: [], links: [] }
 
-/** Between a list marker and its item, in font sizes. */
+/** Distance between a list marker and its item, relative to the font size. */
 const MARKER_GAP = 0.5
 
-/** A line that breaks at a soft hyphen, and the hyphen that shows there. */
+/**
+ * Returns the hyphen for a line that breaks at a soft hyphen, and the line without the hyphen's width. Returns null for
+ * other lines.
+ */
 function hyphenated(paragraph: Paragraph, line: PlacedLine) {
   const hyphen = line.last ? undefined : paragraph.hyphens?.get(line.to)
   if (!hyphen) return null
@@ -105,13 +112,13 @@ function hyphenated(paragraph: Paragraph, line: PlacedLine) {
   return { line: { ...line, width: line.width - width }, pieces: [hyphen], width }
 }
 
-/** The line feed belongs to the line it ends. */
+/** Returns the index at which a line ends in the whole text, including a line feed at its end. */
 function lineEnd(block: TextBlock, paragraph: Paragraph, line: PlacedLine): number {
   const end = paragraph.from + line.to
   return line.last && end < block.spec.characters.length ? end + 1 : end
 }
 
-/** The parts of a line from left to right. */
+/** Returns the pieces of text on a line, from left to right, with their positions. Trailing spaces come last. */
 function slicesOf(
   cache: ShapeCache,
   text: string,
@@ -127,7 +134,7 @@ function slicesOf(
   for (const piece of paragraph.pieces) {
     if (piece.from >= to) break
     if (piece.to <= from) continue
-    // Hanging spaces stand behind the line's end, so they are cut off what may be reordered
+    // Trailing spaces overhang the line's end, so they are separated from the text that may be reordered
     const a = Math.max(piece.from, from)
     const b = Math.min(piece.to, to)
     if (a < inked && b > inked)
@@ -155,7 +162,10 @@ function slicesOf(
   return [...shown, ...hanging]
 }
 
-/** Turns round every stretch of a level, from the highest to the lowest odd one. */
+/**
+ * Puts pieces of mixed direction into visual order: reverses each sequence at or above a level, from the highest
+ * embedding level down to 1.
+ */
 function reorder(slices: Slice[]): Slice[] {
   let highest = 0
   for (const { piece } of slices) highest = Math.max(highest, piece.level)
@@ -210,7 +220,10 @@ function sliceOf(cache: ShapeCache, piece: Piece, from: number, to: number, hang
   return slice
 }
 
-/** Shares out room among the spaces of a line that wrapped, and among letters that are written without spaces. */
+/**
+ * Justifies a line: distributes the remaining width `stretch` among its spaces, and among characters of scripts that
+ * are written without spaces.
+ */
 function justify(slices: Slice[], stretch: number, inked: string) {
   const gaps = slices.map((slice) => (slice.from >= inked.length ? [] : gapsOf(slice, inked)))
   const count = gaps.reduce((sum, own) => sum + own.length, 0)
@@ -225,10 +238,10 @@ function justify(slices: Slice[], stretch: number, inked: string) {
   })
 }
 
-/** Whether a line can be widened: a single word stays as it is. */
+/** Whether a line can be justified. A single word has no gaps to widen. */
 const hasGaps = (inked: string): boolean => inked.includes(' ') || [...inked].some(isUnspaced)
 
-/** The glyphs of a slice behind which a line may be widened. */
+/** Returns the indexes of the glyphs after which space can be added to justify the line. */
 function gapsOf({ shaped, text, base, map, to, piece }: Slice, inked: string): number[] {
   const { clusters } = shaped
   const placeOf = (cluster: number) => base + (map ? map[cluster] : cluster)
@@ -244,7 +257,10 @@ function gapsOf({ shaped, text, base, map, to, piece }: Slice, inked: string): n
 
 const CASES = new Set(['UPPER', 'LOWER', 'TITLE'])
 
-/** A slice as painters see it. Most texts are only measured and drawn, so the rest is worked out when asked for. */
+/**
+ * A run of glyphs for painting and editing. Positions and other arrays are computed on first use, because many texts
+ * are only measured.
+ */
 class SlicedRun implements GlyphRun {
   readonly rotations = null
   #positions: Float32Array | null = null
@@ -275,7 +291,7 @@ class SlicedRun implements GlyphRun {
   }
   get says() {
     const { text, piece } = this.slice
-    // small capitals stand for small letters
+    // Small capitals are lower-case letters in the text, so they need no replacement text
     return this.added || CASES.has(piece.style.textCase) ? text.slice(0, this.#end) : undefined
   }
   get signs() {
@@ -318,7 +334,7 @@ class SlicedRun implements GlyphRun {
     return this.#advances
   }
 
-  /** Where it ends in the text that its shaped clusters count in */
+  /** End of this run in the shaped text `slice.text`. */
   get #end(): number {
     const { text, base, map, to } = this.slice
     if (this.added) return text.length
@@ -334,7 +350,7 @@ class SlicedRun implements GlyphRun {
   }
 }
 
-/** Glyphs that stand for no characters of the text: markers, an ellipsis. */
+/** Adds glyphs that represent no characters of the text: list markers, hyphens and ellipses. */
 function addPieces(pieces: readonly Piece[], x: number, baseline: number, line: number, runs: GlyphRun[]) {
   let pen = x
   for (const piece of pieces) {
@@ -346,7 +362,10 @@ function addPieces(pieces: readonly Piece[], x: number, baseline: number, line: 
   }
 }
 
-/** Makes room for an ellipsis at the end of the last line that is shown, in the style it follows. */
+/**
+ * Shortens the last visible line so that an ellipsis fits after it. The ellipsis has the style of the character before
+ * it.
+ */
 function ellipsis(block: TextBlock, paragraph: Paragraph, line: PlacedLine, boxWidth: number) {
   const { cache, spec } = block
   const { pens, starts } = measuresOf(paragraph, spec.characters, paragraph.wraps)

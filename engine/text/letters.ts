@@ -4,10 +4,16 @@ import type { Doc } from '../doc/doc.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { readSource, rounded } from './stamp.ts'
 
-/** The stored letters of a document, by the stamp of the text they show; one entry for each box it was set in. */
+/**
+ * The stored glyph outlines of a document, by a hash (stamp) of the text and style they were made from. There is one
+ * entry for each box size.
+ */
 class Shelf {
   readonly #byStamp = new Map<string, DerivedTextData[]>()
-  /** Kinds of records that were gone through; that reads them all, so it waits for a text that carries none. */
+  /**
+   * Kinds of nodes already searched for stored outlines. A search reads the whole document, so it only runs when a text
+   * has no outlines itself.
+   */
   readonly #searched = new Set<'texts' | 'instances'>()
 
   constructor(private readonly doc: Doc) {}
@@ -39,7 +45,10 @@ class Shelf {
   }
 }
 
-/** By the pool that holds their outlines: a document that is loaded anew has another. */
+/**
+ * Stored outlines by the document's blob store, which contains their paths and is replaced when a document is loaded
+ * again.
+ */
 const shelves = new WeakMap<object, Shelf>()
 
 function shelfOf(doc: Doc): Shelf {
@@ -50,14 +59,17 @@ function shelfOf(doc: Doc): Shelf {
 
 export const keepLetters = (layer: Layer, letters: DerivedTextData) => shelfOf(layer.node.doc).put(letters)
 
-/** Those that were found or made so far, for a document that takes over this one's blobs. */
+/**
+ * Returns all stored outlines found or created so far, to pass them to a document that takes over this document's
+ * blobs.
+ */
 export const lettersOf = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
 export function bringLetters(doc: Doc, letters: readonly DerivedTextData[]) {
   const shelf = letters.length ? shelfOf(doc) : null
   for (const each of letters) shelf?.put(each)
 }
 
-/** How well stored letters suit a box. */
+/** How well stored outlines suit the size of a text's box. */
 export const Fit = { OTHER_BOX: 0, SAME_WIDTH: 1, SAME_BOX: 2 } as const
 
 export function fitOf({ source = '' }: DerivedTextData, { x, y }: Vector): number {
@@ -65,13 +77,16 @@ export function fitOf({ source = '' }: DerivedTextData, { x, y }: Vector): numbe
   return width !== rounded(x) ? Fit.OTHER_BOX : height !== rounded(y) ? Fit.SAME_WIDTH : Fit.SAME_BOX
 }
 
-/** The letters of a text with that stamp which suit a box best; those of the layer's own record go first. */
+/**
+ * Returns the stored outlines for a text with this stamp that suit its box best, preferring those in the layer's own
+ * record. Returns null if there are none.
+ */
 export function findLetters(layer: Layer, stamp: string, box: Vector): DerivedTextData | null {
   const own = layer.node.rec.derivedTextData
   let best = own?.source?.startsWith(`${stamp} `) ? own : null
   let fit = best ? fitOf(best, box) : -1
   const shelf = shelfOf(layer.node.doc)
-  // they outlive the layer: it may be cut and pasted
+  // Keep the outlines even if the layer is deleted, because it may be pasted again
   if (best) shelf.put(best)
   if (fit === Fit.SAME_BOX) return best
   if (layer.holder || !best) shelf.search('instances')

@@ -9,12 +9,12 @@ import { sceneOf } from '../scene/scenes.ts'
 
 const BLACK = 0
 const WHITE = 1
-/** Reads on the light and on the dark form of the default page alike. */
+/** Medium grey, which is readable on the default page colour of both the light and the dark theme. */
 const GREY = 128 / 255
 
 /**
- * The colour of a new text or line: black, or white on what the file holds as a dark ground. The default page is dark only for
- * those who work in the dark theme, so what they put right on it must not be lost on the others.
+ * Returns the fill of a new text or line: white on dark backgrounds, otherwise black. The default page colour depends
+ * on each user's theme, so text created directly on it in the dark theme is grey, which is readable in both.
  */
 export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Paint[] {
   const page = it.shownPage
@@ -29,7 +29,7 @@ export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Pain
   return [{ type: 'SOLID', color: { r: tone, g: tone, b: tone, a: 1 }, opacity: 1, visible: true }]
 }
 
-/** Pictures and gradients count as light. */
+/** Returns the background colour of a layer, if it has one. Images and gradients count as light. */
 function groundOf(layer: Layer): Color | undefined {
   if (isText(layer.get('type'))) return undefined
   const paint = layer

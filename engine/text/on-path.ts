@@ -7,11 +7,11 @@ import type { TextBlock } from './block.ts'
 import { layOut } from './layout.ts'
 import type { GlyphRun, LinkBox, TextLayout } from './types.ts'
 
-/** The path a text runs on, with the length at which it starts. */
+/** The path that a text follows, and the distance along the path at which the text starts. */
 export interface TextPath {
   ruler: Ruler
   start: number
-  /** Against the path's own direction: the text stands on its other side. */
+  /** Whether the text runs against the path's direction, which puts it on the path's other side. */
   backward: boolean
 }
 
@@ -25,7 +25,10 @@ function textPathOf(layer: Layer): TextPath | null {
   return { ruler: measure, start: from + (to - from) * Math.min(1, tValue - segment), backward: !forward }
 }
 
-/** Where the point of a path lies that a length along it names; null past its ends. */
+/**
+ * Returns the point and direction at a distance from the text's start along the path, or null beyond the ends of an
+ * open path.
+ */
 function placeOnPath({ ruler: measure, start, backward }: TextPath, along: number) {
   const { length, contour } = measure
   let at = backward ? start - along : start + along
@@ -36,8 +39,8 @@ function placeOnPath({ ruler: measure, start, backward }: TextPath, along: numbe
 }
 
 /**
- * Sets a text of one line along a path: each cluster stands with its middle on the path, turned as the path runs
- * there. What doesn't fit on it is left out.
+ * Sets a single line of text along the layer's path. Each cluster is centred on its point of the path and rotated with
+ * it. Text that doesn't fit on the path is left out.
  */
 export function layOnPath(block: TextBlock, layer: Layer): TextLayout {
   const { width, height } = block.measure(Number.POSITIVE_INFINITY)
@@ -57,7 +60,7 @@ export function layOnPath(block: TextBlock, layer: Layer): TextLayout {
     const place = placeOnPath(path, first + x)
     return place && { ...place, rise }
   }
-  // lines under the text end where the path does, or after one turn
+  // Underlines and links end where the path ends, or after one turn of a closed path
   const from = contour.closed ? 0 : (path.backward ? path.start - length : -path.start) - first
   const kept = <T extends { x: number; width: number }>(boxes: readonly T[]): T[] =>
     boxes.flatMap((box) => {
@@ -71,7 +74,9 @@ export function layOnPath(block: TextBlock, layer: Layer): TextLayout {
 
 type Bent = NonNullable<TextLayout['bent']>
 
-/** Where a point above or below the straight line lies once the line follows the path. */
+/**
+ * Converts a point of the straight line of text to its position on the path, or returns null beyond the path's ends.
+ */
 export function bentPoint(bent: Bent, x: number, y: number): [x: number, y: number] | null {
   const place = bent(x)
   if (!place) return null
@@ -113,7 +118,7 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
     pen += run.advances[i]
   }
   if (!kept.length) return null
-  // what comes after the last letter that found room isn't shown
+  // Text after the last glyph that fits on the path isn't part of the run
   const endIn = (starts: Uint32Array, end: number) => {
     const last = most(kept.map((i) => starts[i]))
     return starts.reduce((first, start) => (start > last ? Math.min(first, start) : first), end)
@@ -138,7 +143,10 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
   }
 }
 
-/** The start value of the point of a layer's outline that lies nearest to one in its space. */
+/**
+ * Returns the position on a layer's outline nearest to a point, as a segment index plus a fraction, for
+ * `textPathStart`. The point is in the layer's coordinates.
+ */
 export function nearestValue(layer: Layer, at: { x: number; y: number }): number {
   const [contour] = contoursOf(hooks.outline(layer))
   let value = 0

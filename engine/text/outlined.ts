@@ -3,7 +3,10 @@ import type { Face, FaceInstance } from './types.ts'
 
 let count = 0
 
-/** An instance of no font that is here: all that is known of its letters are their outlines. */
+/**
+ * Creates a font instance for text whose font file isn't available. Its glyphs exist only as outlines, which `outlined`
+ * returns.
+ */
 export const outlinedInstance = (face: Face, outlined: (glyph: number) => PathData): FaceInstance => ({
   id: -++count,
   face,

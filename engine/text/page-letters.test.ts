@@ -2,7 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { computer } from './computer.ts'
 import { faceOf } from './fixture.ts'
 
-/** A page whose fonts have a ring for each letter: 32 pixels wide, on the baseline, with a hole of 16. */
+/**
+ * Simulates a browser canvas whose fonts draw every character as a ring, 32 pixels wide, on the baseline, with a hole
+ * of 16 pixels.
+ */
 class Sheet {
   readonly #ink = new Set<string>()
   constructor(readonly width: number) {}
@@ -29,7 +32,7 @@ class Sheet {
   }
 }
 
-test('letters that no font has are drawn as the page shows them, until a font comes', async () => {
+test('characters that no font has are drawn by the browser until a font is loaded', async () => {
   vi.stubGlobal('OffscreenCanvas', Sheet)
   const { start, look, fonts } = await computer()
   const { documentOf, layer } = await import('../fixture.ts')

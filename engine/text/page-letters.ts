@@ -5,19 +5,24 @@ import type { Shaped } from './harfbuzz.ts'
 import { outlinedInstance } from './outlined.ts'
 import type { Face, FaceInstance } from './types.ts'
 
-/** Pixels of an em in which letters are drawn to be outlined. */
+/** Font size in pixels at which characters are drawn to trace their outlines. */
 const EM = 64
-/** How far letters reach, in ems: above the baseline, below it, and to the sides of their width. */
+/** Space for a character above the baseline, in em. */
 const ABOVE = 1.3
+/** Space for a character below the baseline, in em. */
 const BELOW = 0.6
+/** Space on each side of a character's width, in em. */
 const BESIDE = 0.2
 const HEIGHT = Math.ceil(EM * (ABOVE + BELOW))
-/** Room for some thirty letters: reading one takes a page as long as reading them all. */
+/**
+ * Width of the canvas in pixels, enough for about thirty characters. Reading pixels back takes the browser as long for
+ * one character as for all.
+ */
 const SHEET = 3000
-/** Scripts whose letters change their form beside others: a word is one picture. */
+/** Scripts in which letters change their form depending on their neighbours, so that a whole word is drawn at once. */
 const JOINED = /[\u0600-\u08ff\u0900-\u0dff\u0f00-\u109f\u1780-\u18af\ufb50-\ufdff\ufe70-\ufefc]/
 
-/** All fonts have them as wide as high. */
+/** Chinese and Japanese characters, which are one em wide in all fonts. */
 const SQUARE = /^[\p{Script=Han}\u3041-\u30ff]$/u
 
 let context: OffscreenCanvasRenderingContext2D | null | undefined
@@ -33,21 +38,22 @@ function canvas(): OffscreenCanvasRenderingContext2D | null {
 
 interface Piece {
   text: string
-  /** In ems. */
+  /** Width in em. */
   advance: number
   outline: PathData | null
 }
 
 /**
- * Letters that no font here has, as the page draws them itself: a browser uses the computer's fonts, though pages can't
- * read those. They serve until a font or the document brings better ones.
+ * Glyphs for characters that no loaded font has, traced from the browser's own text drawing. The browser can use the
+ * device's fonts even where the page can't read their files. The glyphs serve until a font or stored outlines become
+ * available.
  */
 export class PageLetters {
   readonly instance: FaceInstance
   readonly #font: string
   readonly #glyphs = new Map<string, number>()
   readonly #pieces: Piece[] = []
-  /** Those that nobody has seen yet. */
+  /** Characters that were measured but not traced yet. */
   #unseen = new Set<Piece>()
 
   private constructor(style: string, metrics: Face) {
@@ -58,7 +64,9 @@ export class PageLetters {
     )
   }
 
-  /** Null where there is no page. Lines are as high as with the other face. */
+  /**
+   * Creates the glyphs for a style, or returns null outside browsers. Line heights are taken from the font `metrics`.
+   */
   static in(style: string, metrics: Face): PageLetters | null {
     return canvas() && new PageLetters(style, metrics)
   }
@@ -86,7 +94,7 @@ export class PageLetters {
       const pen = canvas()!
       pen.font = this.#font
       const isBlank = !text.trim()
-      // looking for the font of each takes a browser long
+      // Measuring is slow, because the browser searches for a font for each character
       const advance = SQUARE.test(text) ? 1 : pen.measureText(text).width / EM
       const piece = { text, advance, outline: isBlank ? EMPTY_PATH : null }
       if (!isBlank) this.#unseen.add(piece)
@@ -102,7 +110,7 @@ export class PageLetters {
     return piece.outline ?? EMPTY_PATH
   }
 
-  /** Outlines a letter, and as many of those that will be asked for next as there is room for. */
+  /** Traces the outline of a character. Also traces others that will be needed soon, as many as fit on the canvas. */
   #draw(wanted: Piece) {
     const pen = canvas()!
     pen.font = this.#font
@@ -127,11 +135,11 @@ export class PageLetters {
   }
 }
 
-/** The sides of a square of four pixels. */
+/** Sides of a square whose corners are the centres of four neighbouring pixels. */
 const [TOP, RIGHT, BOTTOM, LEFT] = [0, 1, 2, 3]
 /**
- * From which side to which the edge of the ink runs through such a square, ink on its right: by the corners that are
- * covered, 1 the upper left one, then clockwise.
+ * Marching squares: pairs of sides through which the outline enters and leaves a square, with the glyph on its right.
+ * The index is a bit mask of the covered corners: 1 for the upper left, then clockwise.
  */
 const WAYS: readonly (readonly number[])[] = [
   [],
@@ -151,15 +159,21 @@ const WAYS: readonly (readonly number[])[] = [
   [LEFT, TOP],
   [],
 ]
-/** Half covered: the edge of a shape runs through such a pixel's middle. */
+/** Alpha value of a half-covered pixel. The outline passes where the coverage has this value. */
 const HALF = 127.5
-/** How far a line may pass by the points that it replaces, in pixels. */
+/** Maximum distance in pixels between a straight line and the points it replaces. */
 const CLOSE = 0.08
 
-/** By side of a square: the one that the edge runs to from there. Even ones lie along the pixels' rows. */
+/**
+ * Maps each side of a square to the side where the outline continues, or -1. Even indexes are sides between horizontal
+ * neighbours, odd ones between vertical neighbours.
+ */
 let next = new Int32Array(0)
 
-/** The edge of what was drawn, in ems. How much of each pixel is covered tells where it runs between their middles. */
+/**
+ * Traces the outline of a drawn character, in em. Interpolates between pixels by their coverage, so that the outline is
+ * smooth.
+ */
 function outlineOf(ink: Uint8Array, width: number): PathData {
   if (next.length < ink.length * 2) next = new Int32Array(ink.length * 2).fill(-1)
   const starts: number[] = []
@@ -167,7 +181,7 @@ function outlineOf(ink: Uint8Array, width: number): PathData {
     let left = 0
     for (let x = 0; x < width - 1; x++) {
       const at = y * width + x
-      // covered by half: such numbers have their highest bit
+      // The highest bit is set if a pixel is covered by at least half
       const right = (ink[at + 1] >> 7) | ((ink[at + width + 1] >> 7) << 1)
       const way = WAYS[(left & 1) | (right << 1) | ((left & 2) << 2)]
       left = right
@@ -206,7 +220,7 @@ function outlineOf(ink: Uint8Array, width: number): PathData {
   return pen.path()
 }
 
-/** Without the points that lie on the line between those before and behind them. */
+/** Removes points that are on the straight line between their neighbours, within the tolerance `CLOSE`. */
 function withoutNeedless(loop: readonly [number, number][]): [number, number][] {
   const kept = [loop[0]]
   let from = 0

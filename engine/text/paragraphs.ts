@@ -13,33 +13,33 @@ import { directionOf, type Levels, type Piece, type ShapeCache, SUBSTITUTED, sha
 import { pixels, type TextSpec } from './spec.ts'
 import type { Unchanged } from './unchanged.ts'
 
-/** What decides the height of a line. */
+/** The font and style properties that determine the height of a line. */
 export type Type = Pick<Piece, 'style' | 'instance' | 'primary'>
 
-/** A paragraph with its glyphs, before it is broken into lines. */
+/** A shaped paragraph, before it is broken into lines. */
 export interface Paragraph {
   from: number
-  /** The line feed behind it isn't counted. */
+  /** End index, without the line feed that ends the paragraph. */
   to: number
   pieces: Piece[]
   levels: Levels
-  /** Style and face of its first character, which set empty lines and list markers. */
+  /** Style and font of the first character, which also apply to empty lines and list markers. */
   first: Type
-  /** Width of all its glyphs on one line; null when it holds line breaks of its own. */
+  /** Width of the paragraph on a single line, or null if it contains forced line breaks. */
   natural: number | null
   list: LineType
-  /** Room kept free at the start of every line. */
+  /** Indent of all lines in pixels, for list levels. */
   inset: number
-  /** What a list item's first line begins with. */
+  /** The shaped bullet or number of a list item. */
   marker: Piece[] | null
-  /** What shows at the end of a line that breaks there, by the index behind each soft hyphen */
+  /** The hyphens that appear when a line breaks at a soft hyphen, by the index after it. */
   hyphens: ReadonlyMap<number, Piece> | null
-  /** `SUBSTITUTED`, `PATCHED` */
+  /** The flags `SUBSTITUTED`, `PATCHED` and `LACKING`. */
   flags: number
-  /** Made when lines have to be found or a caret placed. */
+  /** Possible line breaks and widths, computed when the paragraph is first wrapped or a caret is placed in it. */
   measures: Measures | null
   wraps: boolean
-  /** Its lines at the width that was last asked for. */
+  /** The lines at the width that was requested last. */
   broken: { width: number; lines: BrokenLine[] } | null
 }
 
@@ -53,7 +53,7 @@ export function splitParagraphs(cache: ShapeCache, spec: TextSpec, unchanged: Un
     if (to < 0) to = text.length
     while (run + 1 < spec.runs.length && spec.runs[run + 1].from <= from) run++
     const paragraph = unchanged?.find(from, to, run, i) ?? shapeParagraph(cache, spec, from, to, run, i)
-    // an item's number depends on all before it
+    // Markers are always updated, because an item's number depends on all items before it
     if (paragraph.list === 'PLAIN') numbers.length = 0
     else paragraph.marker = shapeMarker(cache, paragraph, spec.paragraphs[i], numbers)
     paragraphs.push(paragraph)
@@ -62,7 +62,10 @@ export function splitParagraphs(cache: ShapeCache, spec: TextSpec, unchanged: Un
   return paragraphs
 }
 
-/** Letters of one word that differ in their colour or their link alone stand as close as others. */
+/**
+ * Applies kerning between two pieces of a word that differ only in colour or link, so that colouring a letter doesn't
+ * change the word's width.
+ */
 function kern(cache: ShapeCache, before: Piece, after: Piece) {
   const { instance, features, featureKey, shaped } = before
   const isOneFont =
@@ -72,7 +75,7 @@ function kern(cache: ShapeCache, before: Piece, after: Piece) {
   if (!/^[\p{L}\p{N}\p{P}]{2}$/u.test(pair)) return
   const { ids, advances, offsets } = cache.shape(instance, pair, false, features, featureKey)
   const last = shaped.ids.length - 1
-  // what melts together or looks otherwise side by side stays apart
+  // Skip ligatures and letters that change their form next to each other
   if (offsets || ids.length !== 2 || ids[0] !== shaped.ids[last] || ids[1] !== after.shaped.ids[0]) return
   const closer = advances[0] - shaped.advances[last]
   if (!closer) return
@@ -172,8 +175,8 @@ function shapeMarker(
 }
 
 /**
- * A tab reaches to the next stop, counted from the start of its paragraph; stops are as far apart as it is wide. One
- * less than half a digit away is passed over, as in browsers, or words would touch.
+ * Sets the widths of tabs so that they end at the next tab stop. Stops are at multiples of a tab's default width from
+ * the start of the paragraph. A stop less than half a digit away is skipped, as in browsers, so that words don't touch.
  */
 function setTabs(cache: ShapeCache, pieces: readonly Piece[]) {
   let pen = 0
@@ -202,7 +205,10 @@ export function widthOf(pieces: readonly Piece[]): number {
   return width
 }
 
-/** Whether letter spacing follows a glyph: behind a whole letter, but not behind what has no width, like a soft hyphen. */
+/**
+ * Whether letter spacing is added after a glyph: after the last glyph of a cluster, unless the cluster has no width,
+ * like a soft hyphen.
+ */
 export function isSpaced(
   { clusters, advances }: Pick<Shaped, 'clusters' | 'advances'>,
   glyph: number,
@@ -218,12 +224,15 @@ function countSpaced(shaped: Shaped): number {
   return count
 }
 
-/** Width of one list level, in font sizes. */
+/** Indent per list level, relative to the font size. */
 const LIST_INDENT = 1.5
 
 const BULLETS = ['•', '◦', '▪']
 
-/** Numbers run on per level until a plain paragraph, or an item that says it starts a list. */
+/**
+ * Returns a list item's bullet or number and updates `numbers`, the last number of each level. Numbers continue until a
+ * plain paragraph or an item that starts a new list.
+ */
 function markerOf(line: TextLineData, list: LineType, level: number, numbers: number[]): string {
   numbers.length = Math.min(numbers.length, level + 1)
   if (list === 'UNORDERED_LIST') {
@@ -278,7 +287,9 @@ export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): 
   return paragraph.measures
 }
 
-/** Lines of a paragraph in a box so wide; Infinity breaks only where the text says so. */
+/**
+ * Breaks a paragraph into lines for a box of this width. An infinite width only breaks lines where the text forces it.
+ */
 export function linesOf(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
   if (paragraph.broken?.width !== width) paragraph.broken = { width, lines: broken(paragraph, spec, width) }
   return paragraph.broken.lines
@@ -303,18 +314,19 @@ function broken(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine
 export const firstIndent = (paragraph: Paragraph, spec: TextSpec) =>
   paragraph.list === 'PLAIN' ? spec.paragraphIndent : 0
 
-/** How far a run reaches above and below the baseline, its share of the line height included. */
+/** Space that a line needs above and below its baseline, in pixels, including its share of the line height. */
 export interface Extent {
   above: number
   below: number
 }
 
 /**
- * Whole pixels above and below, as browsers take them, so that lines stand on the same rows there and here.
+ * Returns the height of a run of text above and below the baseline. Rounds to whole pixels like browsers do, so that
+ * lines have the same positions in both.
  */
 export function extentOf({ style: { size, lineHeight }, instance, primary }: Type): Extent {
   const automatic = lineHeight.units === 'PERCENT' && lineHeight.value === 100
-  // a height that was set holds whichever faces help out
+  // A fixed line height must not depend on fallback fonts
   const { ascent, descent, lineGap } = (automatic ? instance : primary).face.metrics
   const above = Math.round(ascent * size)
   const below = Math.round(descent * size)

@@ -12,7 +12,7 @@ import { fittedFields, networkOfPath } from '../vector/network.ts'
 import { editableNetwork } from '../vector/styles.ts'
 import { newFillAt } from './new-fill.ts'
 
-/** Puts a text on the outline of a shape, in its place or in front of it. */
+/** Creates a text along the outline of a shape, which it replaces or is placed in front of. */
 export function createTextPath(
   it: EngineInstance,
   source: DocNode,
@@ -25,7 +25,7 @@ export function createTextPath(
   const scaled = { ...net, regions: [] }
   const { x, y } = source.laid.size
   const box = source.get('vectorData')?.normalizedSize
-  // A stored network is drawn in a box of its own
+  // A stored vector network has its own coordinate size and must be scaled to the layer's size
   const scale = box && box.x > 0 && box.y > 0 ? { x: x / box.x, y: y / box.y } : { x: 1, y: 1 }
   const stretch = { ...translation(0, 0), m00: scale.x, m11: scale.y }
   const fields: Partial<NodeChange> = {
@@ -68,7 +68,7 @@ export const textPathCommands: Hooks['commands'] = {
       const tValue = Math.max(0, segment) + Math.min(1, Math.max(0, position))
       const node = createTextPath(it, source!, tValue, replace)
       it.select([node.key])
-      // a person goes on by typing over the first words
+      // Start editing so that the user can replace the placeholder text; agents and plugins don't need that
       const { input, aside } = it
       if (!aside) input?.edit(node, null)
       return [node.key]
