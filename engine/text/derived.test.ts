@@ -39,7 +39,7 @@ test('a text keeps its glyphs where its font is missing, until it is edited', ()
   expect(bare.look(bare.open(copyOf(far)), '1:1')).toEqual(original)
 })
 
-test('a character with an outline isn\'t stored as an emoji, even with a variation selector', () => {
+test("a character with an outline isn't stored as an emoji, even with a variation selector", () => {
   const engine = withFont(text('Rare', { textData: { characters: 'No. 1\uFE0F' } }))
   const letters = decodeMessage(copyOf(engine)).nodeChanges?.flatMap(
     (node) => node.derivedTextData?.glyphs ?? [],
@@ -178,7 +178,7 @@ test('a text whose font comes from a variable mode fits its box without that fon
   expect(engine.documentFonts().map(({ family }) => family)).toEqual(['Far', 'Gone'])
 })
 
-test('reading a document\'s fonts in several calls finds all, including those of a text changed meanwhile', () => {
+test("reading a document's fonts in several calls finds all, including those of a text changed meanwhile", () => {
   const engine = bare.start(documentOf(text('Early'), text('Late', {}, '1:2')))
   const next = () => engine.documentFontsNext(0)
   expect(next()).toBeNull()

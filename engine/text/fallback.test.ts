@@ -93,7 +93,7 @@ test('any installed font is the last resort, requested once for all characters i
   expect(icons('\ue001')).toEqual(['a box'])
 })
 
-test('fallback fonts match a weight set on a variable font\'s axis', async () => {
+test("fallback fonts match a weight set on a variable font's axis", async () => {
   const set = await computerWith({ 'Noto Sans JP': 'あ' })
   const fontVariations = [{ axisTag: 0x77676874, axisName: '', value: 290 }]
   set('あ', 'Inter', { fontVariations })

@@ -202,7 +202,7 @@ test('trimming to cap height and baseline removes the space above and below the 
   expect(trimmed.lines[0].baseline).toBeCloseTo(72.75, 1)
 })
 
-test('colouring one letter doesn\'t change the width of a word', () => {
+test("colouring one letter doesn't change the width of a word", () => {
   const blue = [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }]
   const styleOverrideTable = [{ styleID: 1, fillPaints: blue }]
   for (const characters of ['To', 'Wave', 'AVA'])
@@ -247,7 +247,7 @@ test('a text is split into characters, words and lines without white space', () 
 const pickFrom = (next: () => number, letters: string, count: number) =>
   Array.from({ length: count }, () => letters[Math.floor(next() * letters.length)]).join('')
 
-test('the fast path for plain sentences finds the same line breaks as Unicode\'s rules', () => {
+test("the fast path for plain sentences finds the same line breaks as Unicode's rules", () => {
   const next = random(1)
   for (let i = 0; i < 60_000; i++) {
     const text = pickFrom(next, "aaaé11    .,:;!?'’()", 2 + (i % 7))

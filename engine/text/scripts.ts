@@ -1,6 +1,7 @@
 /**
- * Writing systems, as far as shaping and fallback need to tell them apart. Latin, Greek and Cyrillic share
- * one shaper and mostly one face, so they count as one; 0 belongs to whatever stands around it.
+ * A writing system, as a number. It decides how text is shaped and which fallback fonts are tried. Latin, Greek and
+ * Cyrillic count as one, as they are shaped alike and mostly share a font. 0 is for characters such as punctuation,
+ * which take the script of the text around them.
  */
 export type Script = number
 
@@ -15,7 +16,8 @@ function script(families: readonly string[], ...ranges: [number, number][]): Scr
 }
 
 const EUROPEAN = script([], [0x41, 0x5a], [0x61, 0x7a], [0xc0, 0x2af], [0x370, 0x52f], [0x1e00, 0x1fff])
-// Google's families first: with them a text looks the same everywhere. Then what Linux, Windows and macOS come with.
+// Fallback fonts by script. Freely available web fonts come first, because with them a text looks the same on every
+// device. The fonts of Linux, Windows and macOS follow.
 script(['Noto Sans Armenian', 'DejaVu Sans', 'Segoe UI', 'Mshtakan'], [0x530, 0x58f])
 script(['Noto Sans Hebrew', 'DejaVu Sans', 'Segoe UI', 'Arial Hebrew'], [0x590, 0x5ff], [0xfb1d, 0xfb4f])
 script(
@@ -26,7 +28,7 @@ script(
   [0xfb50, 0xfdff],
   [0xfe70, 0xfefc],
 )
-/** Windows sets all scripts of India in one family. */
+/** The font that Windows uses for all scripts of India. */
 const INDIAN = 'Nirmala UI'
 script(
   ['Noto Sans Devanagari', INDIAN, 'Kohinoor Devanagari', 'Lohit Devanagari'],
@@ -49,7 +51,7 @@ script(['Noto Sans Myanmar', 'Myanmar Text', 'Myanmar Sangam MN', 'Padauk'], [0x
 script(['Noto Sans Georgian', 'DejaVu Sans', 'Segoe UI', 'Helvetica Neue'], [0x10a0, 0x10ff])
 script(['Noto Sans Ethiopic', 'Ebrima', 'Kefa', 'Abyssinica SIL'], [0x1200, 0x139f])
 script(['Noto Sans Khmer', 'Leelawadee UI', 'Khmer Sangam MN', 'Khmer OS'], [0x1780, 0x17ff])
-// what few people write has its own family of Google's, and one of Windows or macOS for several
+// Less common scripts: the name of their web font, other fonts, and ranges of code points
 for (const [name, others, ...ranges] of [
   ['Syriac', ['Estrangelo Edessa', 'Segoe UI Historic'], [0x700, 0x74f]],
   ['Thaana', ['MV Boli'], [0x780, 0x7bf]],
@@ -114,7 +116,7 @@ script(JAPANESE, [0x3040, 0x30ff], [0x31f0, 0x31ff], [0xff66, 0xff9f])
 const HAN = script(
   [...CHINESE, ...JAPANESE],
   [0x2e80, 0x2fdf],
-  // in circles and squares
+  // Chinese characters in circles and squares
   [0x3200, 0x33ff],
   [0x3400, 0x4dbf],
   [0x4e00, 0x9fff],
@@ -139,16 +141,17 @@ export function scriptOf(codePoint: number): Script {
   return 0
 }
 
-/** Shown as a picture unless the text asks for a plain sign. */
+/** Matches an emoji that is shown in colour, unless the text asks for its plain form. */
 export const PICTURE = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F/u
 
 const KANA = /[\u3040-\u30ff]/
-/** Brackets, commas and letters as wide as Chinese signs. */
+/** Matches full-width punctuation and letters, which are as wide as Chinese characters. */
 const WIDE = /[\u3000-\u303f\ufe30-\ufe4f\uff00-\uffef]/
 
 /**
- * Families that are likely to have a cluster; only one of them is ever loaded for it. Signs that many scripts share
- * go with the letters beside them, and Chinese signs are written otherwise in Japan, so the paragraph counts too.
+ * Returns fallback fonts that are likely to have the characters of a cluster, in order of preference. Characters shared
+ * by several scripts use the script of the neighbouring text. Some Chinese characters have another form in Japanese, so
+ * the paragraph is checked for Japanese letters.
  */
 export function familiesFor(cluster: string, beside = '', paragraph = beside): readonly string[] {
   if (PICTURE.test(cluster)) return FAMILIES[EMOJI]
@@ -158,7 +161,10 @@ export function familiesFor(cluster: string, beside = '', paragraph = beside): r
   return script === HAN && KANA.test(paragraph) ? FROM_JAPAN : FAMILIES[script]
 }
 
-/** Nothing but letters and signs that run left to right, need one shaper and break at spaces alone. */
+/**
+ * Whether a text only has Latin letters and common punctuation. Such text runs left to right, is shaped as a whole and
+ * can be broken at spaces only.
+ */
 export const isPlain = (text: string): boolean => /^[ -~\u00a0-\u02af\u2018-\u201d\u2026]*$/.test(text)
 
 export const runsRightToLeft = (text: string): boolean =>

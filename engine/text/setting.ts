@@ -12,16 +12,21 @@ import { storedLayout } from './stored.ts'
 import type { TextLayout } from './types.ts'
 import { isShownWhole } from './whole.ts'
 
-/** A layer's words in their type. Nothing is shaped before somebody needs glyphs that the document doesn't bring. */
+/**
+ * The shaped text and layout of one text layer. Text is shaped only when its glyphs are needed and the document has no
+ * stored outlines for them.
+ */
 export class Setting {
   readonly spec: TextSpec
-  /** The last revision of the layer at which `source` was found to set it alike. */
+  /** Revision of the layer for which `source` was last checked. */
   rev: number
-  /** Some of it names a face that isn't here, or not yet. */
+  /** Whether some of the text uses a font that is missing or still loading. */
   readonly lacksFont: boolean
   readonly #fontsVersion: number
   #block: TextBlock | null = null
-  /** What the layer showed until its last change: most of a long text's paragraphs are still those. */
+  /**
+   * The shaped text before the last change. Its unchanged paragraphs are reused, which makes editing long texts fast.
+   */
   #before: TextBlock | null
   #unbroken: Measured | null = null
   #broken: Measured | null = null
@@ -52,13 +57,13 @@ export class Setting {
     this.#fontsVersion = fonts.version
   }
 
-  /** False once a font arrived that it may be set in. */
+  /** Whether the fonts are still the ones this text was set in. False if another font was loaded that may affect it. */
   get isFresh(): boolean {
     const { version, reboundVersion } = this.cache.fonts
     return this.#fontsVersion === version || (!!this.#block?.settled && this.#fontsVersion > reboundVersion)
   }
 
-  /** Its glyphs, ready for any width. */
+  /** The text's glyphs, shaped on first use and independent of the layer's width. */
   get block(): TextBlock {
     if (this.#block) return this.#block
     counts.shapedTexts++
@@ -67,7 +72,10 @@ export class Setting {
     return this.#block
   }
 
-  /** Its lines in a box so wide. The last answers are at hand here: layout asks for them again and again. */
+  /**
+   * Breaks the text into lines for this width. Keeps the last results, because auto layout asks for the same widths
+   * repeatedly.
+   */
   measure(width: number): Measured {
     if (width === Number.POSITIVE_INFINITY) return (this.#unbroken ??= this.block.measure(width))
     if (this.#unbroken && width >= this.#unbroken.width) return this.#unbroken
@@ -76,7 +84,7 @@ export class Setting {
     return this.#broken
   }
 
-  /** A face for all of it, or for some of its letters, isn't here. */
+  /** Whether the font, or the glyphs for some characters, are missing on this device. */
   get isLacking(): boolean {
     this.#isLacking ??= this.lacksFont || this.block.lacksLetters
     return this.#isLacking
@@ -87,12 +95,15 @@ export class Setting {
     return this.#stamp
   }
 
-  /** Without its font a text shows the letters that came with the document, until somebody changes it. */
+  /**
+   * Returns the outlines stored in the document if this device lacks fonts for the text. They are used until the text
+   * changes.
+   */
   lettersIn(box: Vector): DerivedTextData | null {
     return this.isLacking ? findLetters(this.layer, this.stamp, box) : null
   }
 
-  /** Lines and glyphs in the box that the layer has. */
+  /** Lines and glyph positions in the layer's current box. */
   get layout(): TextLayout {
     const { layer } = this
     const box = layer.laid.size

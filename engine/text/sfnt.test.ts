@@ -4,7 +4,7 @@ import { readFace, standaloneFace } from './sfnt.ts'
 
 const face = new Uint8Array(await readFile(new URL('./faces/InterVariable.ttf', import.meta.url)))
 
-/** A collection that holds the face as its second member. */
+/** Creates a font collection that contains the font as its second member. */
 function collection(): Uint8Array {
   const head = 20
   const bytes = new Uint8Array(head + face.length)
@@ -21,7 +21,7 @@ function collection(): Uint8Array {
   return bytes
 }
 
-test('a member of a collection reads like a file of its own', () => {
+test('a font in a collection is read like a separate font file', () => {
   const known = readFace(face, 0)
   expect(known).toMatchObject({ upem: 2048, axes: [{ tag: 'opsz' }, { tag: 'wght', min: 100, max: 900 }] })
   expect(readFace(collection(), 1)).toEqual(known)

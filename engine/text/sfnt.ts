@@ -1,6 +1,6 @@
 import type { Axis, FaceMetrics, NamedInstance } from './types.ts'
 
-/** What a font file says about itself, read without touching its glyphs. */
+/** Names, metrics and axes read from a font file, without its glyphs. */
 export interface FaceFacts {
   family: string
   style: string
@@ -13,18 +13,21 @@ export interface FaceFacts {
 const TTC = 0x74746366
 const SFNT_VERSIONS = new Set([0x00010000, 0x4f54544f, 0x74727565, 0x74797031])
 
-/** Null when the bytes are no font, or the collection has no such member. */
+/**
+ * Reads a font file, or the font at `index` in a collection. Returns null if the bytes aren't a font or the collection
+ * has no such member.
+ */
 export function readFace(bytes: Uint8Array, index: number): FaceFacts | null {
   try {
     return parse(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)
   } catch (error) {
-    // A table that points past the end of the file
+    // A broken font: one of its tables has offsets past the end of the file
     if (error instanceof RangeError) return null
     throw error
   }
 }
 
-/** One table of a face that `readFace` could read. */
+/** Returns a table of a font, such as "GSUB". The font must be one that `readFace` accepts. */
 export const tableOf = (bytes: Uint8Array, index: number, tag: string): DataView | undefined =>
   tablesOf(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)?.get(tag)
 
@@ -70,8 +73,8 @@ function parse(file: DataView, index: number): FaceFacts | null {
 }
 
 /**
- * One member of a collection as a file of its own, for readers that only take the first: its directory is put
- * in front of the whole collection.
+ * Extracts one font from a collection, for the drawing library, which only reads the first one. Puts the font's table
+ * directory in front of the whole collection instead of copying its tables.
  */
 export function standaloneFace(bytes: Uint8Array, index: number): Uint8Array {
   const file = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
@@ -87,7 +90,7 @@ export function standaloneFace(bytes: Uint8Array, index: number): Uint8Array {
   return result
 }
 
-/** The same choice among the three sets of vertical metrics as browsers make. */
+/** Reads the vertical metrics. Fonts have up to three sets of them; this chooses the same one as browsers. */
 function readMetrics(upem: number, hhea: DataView, os2?: DataView, post?: DataView): FaceMetrics {
   let ascent = hhea.getInt16(4)
   let descent = -hhea.getInt16(6)
@@ -111,7 +114,7 @@ function readMetrics(upem: number, hhea: DataView, os2?: DataView, post?: DataVi
     lineGap: Math.max(0, lineGap) / upem,
     capHeight: ((tall && os2.getInt16(88)) || ascent * 0.7) / upem,
     xHeight: ((tall && os2.getInt16(86)) || ascent * 0.5) / upem,
-    // The table names the middle of the line, above the baseline
+    // The font gives the middle of the underline, with positive values above the baseline
     underlineOffset: post ? -post.getInt16(8) / upem : 0.1,
     underlineThickness: thickness / upem,
     strikeOffset: (os2 ? os2.getInt16(28) : upem * 0.3) / upem,

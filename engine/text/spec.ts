@@ -10,12 +10,12 @@ import type {
 import type { Fields } from '../layer.ts'
 import type { Feature } from './harfbuzz.ts'
 
-/** A text layer's fields as it shows them; absent ones may be absent. */
+/** The fields of a text layer that determine its text and style, including the values of variables and styles. */
 export type TextSource = Readonly<Partial<NodeChange>>
 
-/** How the characters of one run look, as far as their places depend on it. */
+/** The style of a run of characters, as far as it affects the layout. */
 export interface RunStyle {
-  /** Entry of the style table, 0 for the layer's own. */
+  /** ID of the entry in the text's style table; 0 is the style of the whole layer. */
   id: number
   family: string
   style: string
@@ -23,10 +23,10 @@ export interface RunStyle {
   variations?: readonly FontVariation[]
   ownOpticalSize: boolean
   lineHeight: Length
-  /** Pixels after every cluster. */
+  /** Letter spacing in pixels, added after each cluster. */
   spacing: number
   textCase: TextCase
-  /** Absent: the letters themselves tell. */
+  /** Whether the text is known to be Turkish. If absent, this is judged by its letters. */
   turkish?: true
   features: readonly Feature[]
   featureKey: string
@@ -37,31 +37,35 @@ export interface RunStyle {
 export interface Decoration {
   under: boolean
   kind: 'SOLID' | 'DOTTED' | 'DASHED' | 'WAVY'
-  /** Pixels; null = the font's own. */
+  /** Thickness of the line in pixels. Null uses the font's own value. */
   thickness: number | null
+  /** Distance from the baseline to the underline in pixels. Null uses the font's own value. */
   offset: number | null
   skipInk: boolean
 }
 
-/** Everything that decides where a text's glyphs stand, apart from its box. */
+/** The text and all settings that determine its layout, except the size of its box. */
 export interface TextSpec {
   characters: string
   styles: readonly RunStyle[]
-  /** Runs in order: first character and index into `styles`. */
+  /** Where each run of characters starts, and the index of its style in `styles`. */
   runs: readonly { from: number; style: number }[]
   paragraphs: readonly TextLineData[]
   align: 'LEFT' | 'CENTER' | 'RIGHT' | 'JUSTIFIED'
   alignVertical: 'TOP' | 'CENTER' | 'BOTTOM'
   wrap: 'AUTO' | 'BALANCE' | 'PRETTY'
   trim: boolean
-  /** Cut with an ellipsis after this many lines; 0 = as many as fit; null = never. */
+  /**
+   * Number of lines after which the text is truncated with an ellipsis. 0 shows as many lines as fit into the box; null
+   * never truncates.
+   */
   maxLines: number | null
   paragraphSpacing: number
   paragraphIndent: number
   listSpacing: number
 }
 
-/** Layer fields that `textSpec` reads: while none of them changes, a text keeps its lines. */
+/** Layer fields that `textSpec` reads. If none of them changes, the layout stays valid. */
 export const TEXT_LAYOUT_FIELDS = [
   'textData',
   'fontName',
@@ -139,7 +143,7 @@ export function textSpec(layer: TextSource): TextSpec {
   }
 }
 
-/** A text as a layer with these fields would be set. */
+/** Creates the settings for a text that belongs to no layer, such as a label. */
 export const specOf = (characters: string, fields: TextSource = {}): TextSpec =>
   textSpec({ textData: { characters }, ...fields })
 
@@ -171,7 +175,7 @@ function runStyle(id: number, run: TextSource): RunStyle {
   }
 }
 
-/** A length in pixels; null where it is left to the font. */
+/** Converts a length to pixels. Returns null if there is none, which leaves it to the font. */
 export function pixels(length: Length | undefined, size: number): number | null {
   if (!length) return null
   if (length.units === 'PIXELS') return length.value
@@ -181,7 +185,7 @@ export function pixels(length: Length | undefined, size: number): number | null 
 
 function featuresOf(run: TextSource, spaced: boolean): Feature[] {
   const features: Feature[] = []
-  // Spaced letters must not grow together
+  // Turn off ligatures, which would join letters that are meant to be spaced
   if (spaced) features.push({ tag: 'liga', value: 0 }, { tag: 'clig', value: 0 })
   if (run.fontVariantNumericFigure === 'LINING') features.push(on('lnum'))
   if (run.fontVariantNumericFigure === 'OLDSTYLE') features.push(on('onum'))
@@ -190,7 +194,7 @@ function featuresOf(run: TextSource, spaced: boolean): Feature[] {
   if (run.fontVariantNumericFraction === 'DIAGONAL') features.push(on('frac'))
   if (run.fontVariantOrdinal) features.push(on('ordn'))
   if (run.fontVariantSlashedZero) features.push(on('zero'))
-  // of two values for one feature the shaper takes the later
+  // If a feature is listed twice, the shaper uses the last value
   for (const name of run.toggledOffOTFeatures ?? [])
     if (name.length === 4) features.push({ tag: name.toLowerCase(), value: 0 })
   for (const name of run.toggledOnOTFeatures ?? [])

@@ -2,8 +2,9 @@ import type { Layer, Vector } from '../layer.ts'
 import type { TextSpec } from './spec.ts'
 
 /**
- * Stored letters name what they were set from: a stamp of the words and their type, and the box. So they are found
- * again after an undo or for a copy, and are never shown for a text that a style, a variable or a colleague changed.
+ * Identifies the text from which stored glyph outlines were made: a hash (stamp) of its characters and style, and its
+ * box size. With it, outlines are found again after an undo or for a copied text, and outlines that no longer match the
+ * text are never shown.
  */
 export const sourceOf = (stamp: string, { x, y }: Vector) => `${stamp} ${rounded(x)} ${rounded(y)}`
 
@@ -12,7 +13,9 @@ export function readSource(source: string): { stamp: string; width: number; heig
   return { stamp, width: Number(width), height: Number(height) }
 }
 
-/** Equal on every computer for texts whose glyphs stand alike. */
+/**
+ * Returns a hash of everything that determines a text's glyph positions except its box. It is the same on every device.
+ */
 export function stampOf(spec: TextSpec, layer: Layer): string {
   const { characters, styles, runs, paragraphs, ...rest } = spec
   const lines = paragraphs.map((line) => [
@@ -29,7 +32,7 @@ export function stampOf(spec: TextSpec, layer: Layer): string {
     link !== null,
   ])
   const all = [types, runs, lines, Object.values(rest), pathOf(layer)]
-  // a number that was stored has 32 bits, the same one before saving may have more
+  // Numbers are saved with 32 bits, so they are rounded to get the same hash before and after saving
   return hash(
     JSON.stringify(all, (_, value) => (typeof value === 'number' ? rounded(value) : value)) + characters,
   )
@@ -44,7 +47,9 @@ function pathOf(layer: Layer) {
 
 export const rounded = (length: number) => Math.round(Math.fround(length) * 100) / 100
 
-/** 64 bits: with 32, two of a large file's texts would now and then show each other's words. */
+/**
+ * Returns a 64-bit hash. With 32 bits, two texts in a large file could have the same hash and show each other's glyphs.
+ */
 function hash(text: string): string {
   let a = 0x811c9dc5
   let b = 0x9e3779b9

@@ -7,7 +7,7 @@ import { familiesFor } from './scripts.ts'
 import type { TextSpec } from './spec.ts'
 import type { Face, GlyphRun, TextDecorationBox, TextLayout, TextLine } from './types.ts'
 
-/** A text drawn from the letters that came with the document, as far as it can be seen and clicked. */
+/** Creates a text's layout from the glyph outlines stored in the document, for devices without its fonts. */
 export function storedLayout(data: DerivedTextData, spec: TextSpec, doc: Doc, cache: ShapeCache): TextLayout {
   const lines = linesOf(data, spec)
   return {
@@ -109,7 +109,7 @@ function runsOf(
   return runs
 }
 
-/** Whether a glyph goes on with the run of the one before it. */
+/** Whether a glyph continues the run of the preceding glyph. */
 function follows(before: Glyph, glyph: Glyph, line: TextLine): boolean {
   const [was, is] = [before.firstCharacter, glyph.firstCharacter]
   if (was === undefined || is === undefined || is < was || is > was + LONGEST_LIGATURE || is >= line.to)
@@ -118,10 +118,13 @@ function follows(before: Glyph, glyph: Glyph, line: TextLine): boolean {
   return before.styleID === glyph.styleID && before.fontSize === glyph.fontSize
 }
 
-/** A longer step between neighbours is one over words that run the other way. */
+/**
+ * Maximum difference between the character indexes of neighbouring glyphs in a run, which allows for ligatures. A
+ * larger one means that text of the other direction lies between them.
+ */
 const LONGEST_LIGATURE = 3
 
-/** Emoji have no outlines to store: they come from whichever face has them here. */
+/** Returns an emoji's glyph from a font on this device, because emoji have no outlines that could be stored. */
 function pictureOf({ emojiCodePoints = [], fontSize = 12 }: Glyph, cache: ShapeCache) {
   const text = String.fromCodePoint(...emojiCodePoints.slice(0, 32).filter((point) => point <= 0x10ffff))
   const instance = cache.fonts.fallback(text, 'Regular', fontSize, familiesFor(text))

@@ -17,8 +17,8 @@ import { Typefaces } from './typefaces.ts'
 import type { FaceInstance, TextLayout } from './types.ts'
 
 /**
- * The module's text: one set of faces and one cache of shaped words for all documents of a page. It starts
- * once, before the first document is laid out.
+ * The fonts and the cache of shaped text, shared by all documents of an engine module. Created once, before the first
+ * document is laid out.
  */
 export interface Texts {
   fonts: Fonts
@@ -47,15 +47,18 @@ export function texts(): Texts {
 
 export const textStarted = () => live !== null
 
-/** Counts of the module: faces, their instances, and stretches shaped so far. */
+/** Returns the number of fonts, font instances and shaped texts so far. */
 export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
 
-/** Stored layers hold theirs themselves: layout asks for tens of thousands in a row. */
+/**
+ * Text layouts by layer. Stored layers keep theirs in a field instead, because auto layout reads tens of thousands in a
+ * row.
+ */
 const settings = new WeakMap<Layer, Setting>()
 
 const composed = new WeakMap<Layer, TextData>()
 
-/** What an input method is composing shows in the text, but is in no record yet; null ends it. */
+/** Shows the text that an input method is composing without writing it to the document. Null ends this. */
 export function setShownText(doc: Doc, layer: Layer, data: TextData | null) {
   if (layer.holder) return hooks.preview(layer, data && { textData: data })
   if (data) composed.set(layer, data)
@@ -75,20 +78,20 @@ function sourceOf(layer: Layer): TextSource {
 
 const SOURCE_FIELDS = ['type', ...TEXT_LAYOUT_FIELDS] as const
 
-/** A path holds one line: what would end it reads as a space. */
+/** Replaces line breaks with spaces, because text on a path has a single line. */
 function oneLine(data: TextData): TextData {
   const characters = data.characters?.replace(/[\n\u2028]/g, ' ')
   return characters === data.characters ? data : { ...data, characters, lines: undefined }
 }
 
-/** What a text layer shows, kept while its words, its type and their fonts stay. */
+/** Returns a layer's text layout, which is reused until its text, style or fonts change. */
 export function settingOf(layer: Layer): Setting {
   const stored = layer instanceof DocNode
   const last = stored ? (layer.setting as Setting | null) : settings.get(layer)
   const known = last?.isFresh ? last : undefined
   if (known?.rev === layer.rev) return known
   const source = sourceOf(layer)
-  // Moving or recolouring a text raises its revision too, but leaves its lines alone
+  // Moving or recolouring a text also raises its revision, but doesn't affect its lines
   if (known && (source === known.source || setsAlike(source, known.source))) {
     known.rev = layer.rev
     known.source = source
@@ -102,7 +105,10 @@ export function settingOf(layer: Layer): Setting {
 
 const setsAlike = (a: TextSource, b: TextSource) => TEXT_LAYOUT_FIELDS.every((field) => a[field] === b[field])
 
-/** Whether a text names a face that isn't here, or not yet; asked of all texts of a page before any is set. */
+/**
+ * Whether a text uses a font that is missing or still loading. Cheap enough to check all texts of a page before any is
+ * laid out.
+ */
 export function namesAbsent(layer: Layer): boolean {
   const isAbsent = ({ family, style }: FontName) =>
     !isBundled(family) && live?.fonts.state(family, style) !== 'BOUND'
@@ -110,17 +116,17 @@ export function namesAbsent(layer: Layer): boolean {
   return isAbsent(layer.get('fontName')) || runs.some(({ fontName }) => fontName && isAbsent(fontName))
 }
 
-/** A text layer's lines and glyphs in the box it has. */
+/** Returns a text layer's lines and glyph positions in its current box. */
 export const textLayoutOf = (layer: Layer): TextLayout => settingOf(layer).layout
 
-/** Where a text's linked words lie, and what they store of where they lead. */
+/** Returns the boxes of a text's links with their targets. */
 export function linkedWords(layer: Layer) {
   if (!textStarted()) return []
   const { layout, spec } = settingOf(layer)
   return layout.links.map((box) => ({ ...box, link: spec.styles.find(({ id }) => id === box.style)?.link }))
 }
 
-/** Sets text that belongs to no layer: titles, badges, previews. */
+/** Lays out text that belongs to no layer, such as titles and badges. */
 export function setText(spec: TextSpec, width = Infinity): TextLayout {
   const block = new TextBlock(texts().cache, spec)
   const measured = block.measure(width)
@@ -129,7 +135,7 @@ export function setText(spec: TextSpec, width = Infinity): TextLayout {
 
 const typefaces = new WeakMap<CanvasKit, Typefaces>()
 
-/** The drawing library's typefaces and fonts; one set for each copy of the library. */
+/** Returns the typefaces and fonts of a loaded instance of the drawing library. */
 export function typefacesOf(kit: CanvasKit): Typefaces {
   let own = typefaces.get(kit)
   if (!own) {
@@ -141,7 +147,10 @@ export function typefacesOf(kit: CanvasKit): Typefaces {
 
 const outlines = new Map<number, Map<number, PathData>>()
 
-/** Gives back what can be made again: shaped words, outlines, the drawing library's faces. Bound fonts stay. */
+/**
+ * Frees memory that can be recomputed: shaped text, glyph outlines and the drawing library's typefaces. Loaded fonts
+ * stay.
+ */
 export function purgeTexts(kit: CanvasKit | null) {
   live?.cache.clear()
   outlines.clear()
@@ -151,7 +160,9 @@ export function purgeTexts(kit: CanvasKit | null) {
   typefaces.delete(kit)
 }
 
-/** A glyph's outline in em, y down. Kept: the same letter is asked for again and again. */
+/**
+ * Returns a glyph's outline in em, with y pointing down. Outlines are cached, as the same glyphs are used repeatedly.
+ */
 export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
   if (instance.outlined) return instance.outlined(glyph)
   let own = outlines.get(instance.id)
@@ -164,7 +175,7 @@ export function glyphOutline(instance: FaceInstance, glyph: number): PathData {
   return outline
 }
 
-/** Where a caret may stand inside a ligature, in em from its left edge. */
+/** Returns the caret positions inside a ligature, in em from its left edge. */
 export function ligatureCarets(instance: FaceInstance, glyph: number, rtl: boolean): number[] {
   if (instance.outlined) return []
   const { fonts } = texts()

@@ -10,18 +10,18 @@ interface Provided {
 const UNUSED_MS = 30_000
 
 /**
- * The drawing library's side of faces, made on first use. It has no call that sets a typeface's axes, but a
- * paragraph of one letter with font variations, once laid out, gives away the varied typeface.
+ * Creates and caches the drawing library's typefaces. The library can't set the axes of a variable font directly.
+ * Instead, a paragraph of one character is laid out with the axis values, and its typeface is taken from the result.
  */
 export class Typefaces {
   private provided = new Map<number, Provided>()
   private typefaces = new Map<number, Typeface>()
   private fonts = new Map<string, Font>()
-  /** The instances that were asked for since a time. */
+  /** IDs of the font instances used since the time `since`. */
   private used = new Set<number>()
   private since = performance.now()
 
-  /** `letter` names any character that a face has a glyph for. */
+  /** `letter` returns any character for which a font has a glyph. */
   constructor(
     private readonly kit: CanvasKit,
     private readonly letter: (instance: FaceInstance) => string,
@@ -37,7 +37,10 @@ export class Typefaces {
     return typeface
   }
 
-  /** Subpixel places, linear widths, no hinting: glyphs stand where the layout put them. */
+  /**
+   * Returns a font for drawing at this size. Hinting is off and positions may be fractions of a pixel, so that glyphs
+   * are drawn exactly where the layout has them.
+   */
   font(instance: FaceInstance, size: number): Font {
     const key = `${instance.id}:${size}`
     let font = this.fonts.get(key)
@@ -57,7 +60,7 @@ export class Typefaces {
   private make(instance: FaceInstance): Typeface {
     const { kit } = this
     const { face, axes } = instance
-    // the way through a paragraph runs ten times as much of the library's code, which is compiled as it first runs
+    // Fonts with default axis values don't need a paragraph, whose code takes long to compile on first use
     if (face.axes.every((axis, i) => axis.default === axes[i])) {
       const typeface = kit.Typeface.MakeTypefaceFromData(buffer(standaloneFace(face.bytes, face.index)))
       if (!typeface) throw new Error(`No typeface for ${face.family} ${face.style}`)
@@ -96,7 +99,10 @@ export class Typefaces {
     return provided
   }
 
-  /** A drag along an axis leaves a typeface behind for every value. */
+  /**
+   * Deletes typefaces that weren't used for 30 seconds. Dragging the slider of a font's axis creates one for every
+   * value.
+   */
   private dropUnused() {
     if (performance.now() - this.since < UNUSED_MS) return
     this.dropFonts()
@@ -127,7 +133,7 @@ export class Typefaces {
   }
 }
 
-/** The library copies what it is given, so a view of a larger buffer has to be cut out first. */
+/** Returns the bytes as a buffer of their own, because the library reads the whole buffer. */
 const buffer = (bytes: Uint8Array): ArrayBuffer =>
   bytes.byteLength === bytes.buffer.byteLength
     ? (bytes.buffer as ArrayBuffer)

@@ -1,16 +1,16 @@
 /**
- * What a laid-out text is made of. Painters draw it, hit tests and the caret read it, exports turn it
- * into outlines or text elements. All lengths are in the layer's own space: x right, y down.
+ * The layout of a text, used for painting, hit testing, the caret and exports. All lengths are in the layer's
+ * coordinates, with y pointing down.
  */
 
 import type { PathData } from '../../src/shared/look/path.ts'
 
-/** One font file (or one member of a collection), parsed once and shared by every style that uses it. */
+/** A font file, or one font of a collection. All styles that use the font share it. */
 export interface Face {
-  /** Stable within the module: caches key on it. */
+  /** Unique within the engine module and never changes, so that caches can use it as a key. */
   readonly id: number
   readonly bytes: Uint8Array
-  /** Which member of a collection; 0 for an ordinary file. */
+  /** Index of the font in a collection; 0 for an ordinary file. */
   readonly index: number
   readonly family: string
   readonly style: string
@@ -19,11 +19,14 @@ export interface Face {
   readonly axes: readonly Axis[]
   readonly named: readonly NamedInstance[]
   readonly features: readonly string[]
-  /** One of the faces that ship with the application: every installation has it. */
+  /** Whether the font ships with the application, so that every device has it. */
   readonly builtIn: boolean
 }
 
-/** In em, distances from the baseline; `descent` and `underlineOffset` are positive below it. */
+/**
+ * Font metrics in em, as distances from the baseline. `descent` and `underlineOffset` are positive below it, the others
+ * above.
+ */
 export interface FaceMetrics {
   ascent: number
   descent: number
@@ -46,79 +49,82 @@ export interface Axis {
 
 export interface NamedInstance {
   name: string
-  /** By axis, in the order of `Face.axes`. */
+  /** One value per axis, in the order of `Face.axes`. */
   values: readonly number[]
 }
 
-/** A face at fixed axis values: what glyph ids, advances and outlines belong to. */
+/** A font with fixed axis values, such as a certain weight. Glyph widths and outlines belong to a font instance. */
 export interface FaceInstance {
-  /** Small whole number, stable within the module. */
+  /** Unique within the engine module and never changes. */
   readonly id: number
   readonly face: Face
-  /** By axis, in the order of `face.axes`; empty for a static face. */
+  /** One value per axis, in the order of `face.axes`; empty if the font isn't variable. */
   readonly axes: readonly number[]
-  /** A letter by its glyph, in em, where the font itself is missing. */
+  /** Returns a glyph's outline in em. Only present if the outlines don't come from a font file. */
   readonly outlined?: (glyph: number) => PathData
 }
 
-/** Glyphs of one instance, size and character style that follow one another on one line. */
+/** Consecutive glyphs on one line that share a font instance, size and style. */
 export interface GlyphRun {
   instance: FaceInstance
   /** Font size in pixels. */
   size: number
-  /** Entry of the text's style table; 0 is the layer's own style. Paints are looked up by it. */
+  /** ID of the entry in the text's style table, which also has the fills; 0 is the style of the whole layer. */
   style: number
-  /** Its characters in the text. */
+  /** Index in the text of the run's first character. */
   from: number
   to: number
   ids: Uint16Array
-  /** Where the pen stands before the first glyph. */
+  /** Pen position before the first glyph. */
   x: number
-  /** Where each glyph is drawn, x and y in turn. */
+  /** Position at which each glyph is drawn, as x, y, x, y... */
   positions: Float32Array
-  /** Per glyph: the width it moves the pen by, letter spacing included. */
+  /** For each glyph: how far it moves the pen, including letter spacing. */
   advances: Float32Array
-  /** Per glyph: first UTF-16 index of its cluster in the text. */
+  /** For each glyph: index in the text at which its cluster starts. */
   clusters: Uint32Array
-  /** Per glyph, in radians; only texts on a path have it. */
+  /** Rotation of each glyph in radians, for text on a path; otherwise null. */
   rotations: Float32Array | null
   line: number
-  /** How deep it lies in text of the other direction, by the rules of Unicode; odd ones run right to left. */
+  /** Embedding level of the Unicode bidirectional algorithm. Text with an odd level runs right to left. */
   level: number
-  /** Part of a list marker or an ellipsis: drawn, but no characters of the text. */
+  /** Whether the glyphs belong to a list marker, hyphen or ellipsis and not to characters of the text. */
   added: boolean
-  /** What it shows, where that isn't in the text: what was added, or letters in another case. Stored texts don't know. */
+  /**
+   * The visible characters if they differ from the text, as for list markers or changed case. Unknown for layouts made
+   * from stored outlines.
+   */
   says?: string
-  /** Per glyph: where its cluster begins in that. */
+  /** For each glyph: index in `says` at which its cluster starts. */
   signs?: Uint32Array
 }
 
 export interface TextLine {
-  /** First character, and the first one that is no longer on this line (its line break included). */
+  /** Index of the first character on the line. */
   from: number
   to: number
   x: number
-  /** Without the spaces that hang over its end. */
+  /** Width without trailing spaces. */
   width: number
   top: number
   height: number
   baseline: number
   ascent: number
-  /** Index of the paragraph. */
+  /** Index of the paragraph in the text. */
   paragraph: number
   rtl: boolean
-  /** The last line of its paragraph. */
+  /** Whether this is the last line of its paragraph. */
   last: boolean
 }
 
 export type DecorationKind = 'SOLID' | 'DOTTED' | 'DASHED' | 'WAVY'
 
-/** A piece of an underline or a strike through. */
+/** A part of an underline or strikethrough. */
 export interface TextDecorationBox {
   x: number
   y: number
   width: number
-  /** Thickness of the line. A wave swings one thickness above and below this box. */
+  /** Thickness of the line. A wavy line extends above and below this box by its thickness. */
   height: number
   kind: DecorationKind
   under: boolean
@@ -137,18 +143,21 @@ export interface LinkBox {
 }
 
 export interface TextLayout {
-  /** The extent of the lines: the box of a text that takes its size from its words. */
+  /** Size of the text's lines, which is also the layer's size if it adapts to its text. */
   width: number
   height: number
   lines: readonly TextLine[]
-  /** In painting order. */
+  /** Runs of glyphs in painting order. */
   runs: readonly GlyphRun[]
   decorations: readonly TextDecorationBox[]
   links: readonly LinkBox[]
-  /** First character replaced by the ellipsis; -1 when the text is whole. */
+  /** Index of the first character replaced by the ellipsis, or -1 if the text isn't truncated. */
   truncatedAt: number
-  /** Texts on a path: where a point of the straight line lies, and how the path runs there. */
+  /**
+   * For text on a path: converts a horizontal position on the straight line of text to a point on the path and the
+   * path's direction there. `rise` is the height on the line that lies on the path.
+   */
   bent?: (x: number) => { x: number; y: number; dx: number; dy: number; rise: number } | null
-  /** Some of it is set in another family because its own isn't there (yet). */
+  /** Whether some of the text is in a substitute font because its own is missing or still loading. */
   substituted: boolean
 }

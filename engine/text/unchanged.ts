@@ -4,12 +4,14 @@ import type { TextBlock } from './block.ts'
 import type { Paragraph } from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'
 
-/** The paragraphs before and behind an edit: they keep their glyphs and their lines, and at most move. */
+/**
+ * Finds paragraphs that an edit didn't change. They keep their glyphs and lines, which makes editing long texts fast.
+ */
 export class Unchanged {
   readonly #old: TextBlock
   readonly #edit: { from: number; to: number; end: number }
   readonly #sameType: boolean
-  /** Where the search goes on; paragraphs are asked for in their order. */
+  /** Index of the old paragraph at which the next search starts. Paragraphs must be searched in order. */
   #next = 0
   #run = 0
 
@@ -28,7 +30,10 @@ export class Unchanged {
       : { from: 0, to: 0, end: 0 }
   }
 
-  /** The paragraph of these characters, if it was there with the same runs and settings. */
+  /**
+   * Returns the old paragraph for these characters, moved to its new position, or null if its text, style or settings
+   * changed.
+   */
   find(from: number, to: number, firstRun: number, index: number): Paragraph | null {
     const edit = this.#edit
     if (!this.#sameType || (to > edit.from && from < edit.end)) return null

@@ -3,15 +3,21 @@ import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 
-/** Texts that are being edited: what is cut short otherwise shows all of its words, past its box. */
+/** Texts that are being edited. They show all of their text, even if they are normally truncated to their box. */
 const whole = new WeakSet<object>()
 
-/** Inside an instance the record that is shown is what editing and painting have in common; each change makes a new one. */
+/**
+ * Returns the key of a text in `whole`. Layers inside instances are recreated when needed, so their shown record is
+ * used, which painting and editing share until the next change.
+ */
 const keyOf = (text: Layer): object => (text.holder && text.whole) || text
 
 export const isShownWhole = (text: Layer) => whole.has(keyOf(text))
 
-/** Shows all words of a text until `end`. To be told again after each change. */
+/**
+ * Shows the whole text of a truncated layer while it is being edited. Call `of` again after each change, and `end` when
+ * editing ends.
+ */
 export class ShownWhole {
   #key: object | null = null
 

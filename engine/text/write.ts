@@ -7,7 +7,7 @@ import type { Layer } from '../layer.ts'
 import { withFollowedFonts } from './followed-fonts.ts'
 import { isAmongTurkish } from './language.ts'
 
-/** Fields that a single run can have for itself. */
+/** Fields that can have a value of their own for a part of a text. */
 export const RUN_FIELDS = [
   ...LETTER_FIELDS,
   'hyperlink',
@@ -23,15 +23,18 @@ export interface Range {
   to: number
 }
 
-/** The stretch that style writes mean: asked for by a page, or selected on the canvas. */
+/** The part of a text that the next style change applies to: either set by a caller or selected on the canvas. */
 export interface StyleTarget {
-  /** For the next write only. */
+  /** A range set by a caller, which applies to the next change only. */
   once: Range | null
-  /** The text being edited; a bare caret keeps styles for what is typed next. */
+  /** The text being edited. If only a caret is set, style changes apply to the characters typed next. */
   edit: {
     ref: string
     range: Range
-    /** False while an agent or a plugin writes: it means the whole text, wherever the person's cursor stands. */
+    /**
+     * Whether the user is making the change. Changes by agents and plugins apply to the whole text, regardless of the
+     * user's selection.
+     */
     readonly isPersons: boolean
     keep(fields: Partial<NodeChange>): void
   } | null
@@ -45,7 +48,7 @@ export function styleTargetOf(doc: Doc): StyleTarget {
   return target
 }
 
-/** The words of a text that style writes mean now; null for the whole. */
+/** Returns the range of a text that style changes currently apply to, or null for the whole text. */
 function wordsOf(layer: Layer): Range | null {
   const { once, edit } = styleTargetOf(layer.node.doc)
   return once ?? (edit?.ref === layer.id && edit.isPersons ? edit.range : null)
@@ -58,7 +61,7 @@ function meanAll(layer: Layer) {
   styleTargetOf(layer.node.doc).once = { from: 0, to: characters.length }
 }
 
-/** Has the next style write on a text mean all of it, unless one of the words it would mean has this field for itself. */
+/** Makes the next style change apply to the whole text, unless the selected part has its own value for this field. */
 export function meanAllBut(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
   const words = wordsOf(layer)
   const { characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
@@ -67,7 +70,10 @@ export function meanAllBut(layer: Layer, field: 'styleIdForFill' | 'styleIdForTe
   if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid)) meanAll(layer)
 }
 
-/** A run's value of a field. One with a look of its own doesn't go by the style of the whole text. */
+/**
+ * Returns the value of a field for a run of characters. A run with its own text or fill properties doesn't inherit the
+ * style of the whole text.
+ */
 export function runValue<F extends (typeof RUN_FIELDS)[number]>(
   run: Readonly<NodeChange> | undefined,
   field: F,
@@ -78,7 +84,7 @@ export function runValue<F extends (typeof RUN_FIELDS)[number]>(
   return run?.[field] ?? (isOwn ? undefined : (layer.get(field) as NodeChange[F]))
 }
 
-/** The words that style writes mean, with the run that they begin with; null when those mean the whole text. */
+/** Returns the range that style changes apply to and the run at its start, or null if they apply to the whole text. */
 function partOf(layer: Layer) {
   const words = layer.get('textData') ? wordsOf(layer) : null
   const { characters = '', characterStyleIDs, styleOverrideTable } = layer.get('textData') ?? {}
@@ -87,20 +93,20 @@ function partOf(layer: Layer) {
   return { words, run: id ? styleOverrideTable?.find(({ styleID }) => styleID === id) : undefined }
 }
 
-/** The fills of the words that style writes mean; null when those mean the whole text. */
+/** Returns the fills of the part of a text that style changes apply to, or null if they apply to the whole text. */
 export function fillsOfWords(layer: Layer): readonly Paint[] | null {
   const part = partOf(layer)
   return part && (runValue(part.run, 'fillPaints', layer) ?? [])
 }
 
-/** How the selected words of a text look where they have a look of their own. */
+/** Returns the style fields of the selected characters if they differ from the whole text's style, otherwise none. */
 export function lookOfWords(layer: Layer): Partial<NodeChange> {
   const part = partOf(layer)
   if (!part?.run || isCaret(part.words)) return {}
   return Object.fromEntries(RUN_FIELDS.map((field) => [field, runValue(part.run, field, layer)]))
 }
 
-/** Has the next style write on a text mean all of it, unless words are selected. */
+/** Makes the next style change apply to the whole text if there is only a caret and no selection. */
 export function meanAllAtCaret(layer: Layer) {
   const words = wordsOf(layer)
   if (words && isCaret(words)) meanAll(layer)
@@ -108,7 +114,10 @@ export function meanAllAtCaret(layer: Layer) {
 
 const OPTICAL_SIZE = 0x6f70737a
 
-/** Another style of a variable font comes with its own weight and width: those set by hand end, or it wouldn't show. */
+/**
+ * Resets manually set axis values, such as a weight, when another style of a variable font is chosen. Otherwise the new
+ * style wouldn't be visible. The optical size is kept.
+ */
 function withoutAxes(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
   const { fontName, fontVariations } = fields
   const old = layer.get('fontName')
@@ -122,7 +131,10 @@ function withoutAxes(layer: Layer, fields: Partial<NodeChange>): Partial<NodeCha
   return { ...fields, fontVariations: own.filter(({ axisTag }) => axisTag === OPTICAL_SIZE) }
 }
 
-/** The styles of runs that end with a write: those that give a typed field its value, and those taken away. */
+/**
+ * Returns the style references that a change removes from runs of characters: of styles that are detached, and of
+ * styles whose properties are set directly.
+ */
 function endedStyles(fields: Partial<NodeChange>): string[] {
   return (['text', 'fill'] as const).flatMap((slot) => {
     const { field } = STYLE_SLOT[slot]
@@ -132,8 +144,9 @@ function endedStyles(fields: Partial<NodeChange>): string[] {
 }
 
 /**
- * A text whose words all take these fields of their layer; nothing where none has one for itself. Of fonts only what
- * `part` names: a bold word stays bold in another family.
+ * Returns the text data after applying a layer's fields to all of its runs, or undefined if no run has its own value
+ * for them. Of a font, runs only take the family or style, as given by `part`: a bold word stays bold in another
+ * family.
  */
 export function takenByWords(
   layer: Layer,
@@ -155,7 +168,7 @@ export function takenByWords(
 
 const isCased = (run: Partial<NodeChange>) => (run.textCase ?? 'ORIGINAL') !== 'ORIGINAL'
 
-/** Kept with a text whose case is changed: whoever opens the file sees the same letters. */
+/** Stores whether a text is Turkish when its case is changed, so that all users see the same letters. */
 function languageFor(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
   const { characters = '', styleOverrideTable = [] } = fields.textData ?? layer.get('textData') ?? {}
   const textCase = 'textCase' in fields ? fields.textCase : layer.get('textCase')
@@ -164,10 +177,13 @@ function languageFor(layer: Layer, fields: Partial<NodeChange>): Partial<NodeCha
   return textLanguage === (layer.get('textLanguage') || undefined) ? {} : { textLanguage }
 }
 
-/** What says which font a whole text has. */
+/** Fields that can determine the font of a whole text. */
 const FONT_SOURCES = ['fontName', 'styleIdForText', 'parameterConsumptionMap'] as const
 
-/** What a write on a text means for its record: runs keep their styles, names follow the words. */
+/**
+ * Completes the fields written to a text layer: applies style changes to the selected range, keeps the styles of runs,
+ * and updates the layer's automatic name.
+ */
 export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>): Partial<NodeChange> {
   const fields = withoutAxes(layer, written)
   const result = { ...fields }
@@ -208,7 +224,7 @@ export function textFields(doc: Doc, layer: Layer, written: Partial<NodeChange>)
   if (result.textData) {
     const before = Object.fromEntries(FONT_SOURCES.map((field) => [field, layer.get(field)]))
     const after = { ...before, ...result }
-    // a text that leaves its style goes on following the variable of its font
+    // A text that is detached from its style keeps following the font variable of that style
     if (!after.styleIdForText?.guid && !fields.fontName) after.styleIdForText = layer.get('styleIdForText')
     result.textData = withFollowedFonts(doc, result.textData, before, after)
   }

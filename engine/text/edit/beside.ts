@@ -1,32 +1,34 @@
-// Where caret and selection go when others write in the same text: what each of them types stays in one piece.
+// Updates the caret and selection when other users edit the same text, so that what each of them types stays together.
 import { matches, placesIn } from '../../../src/shared/text/letters-stayed.ts'
 import { difference } from '../../../src/shared/text/text-data.ts'
 
-/** Letters that somebody typed in one go, up to the caret. */
+/** The characters that a user typed without interruption, ending at the caret. */
 export interface Run {
   from: number
   to: number
 }
 
 /**
- * Who begins where another writes stands in front of them. So a caret stays behind its own `run`, and in front of theirs; one
- * that was put behind `theirs`, which end there, goes along with them.
+ * Returns the new caret position after another user's change. The caret stays behind the user's own `run` of characters
+ * and in front of text that others insert at the same position. If it was placed directly behind the others' last
+ * insertion, which ended at `theirs`, it moves on with their text.
  */
 export function caretBeside(old: string, now: string, at: number, run: Run | null, theirs: number): number {
   const place = placesIn(old, now)(at)
   const { from, to, end } = difference(old, now)
   const added = end - from
-  // a letter that was typed over others is where its writer goes on
+  // If others replaced a selection by a single character, the caret stays in front of it, because they will continue
+  // typing there
   const left = at === to && from < to && added === 1 ? from : place
   if (!run) return from === to && from === at && at === theirs ? end : left
   if (from < to) return nearest(now, old.slice(run.from, at), place) ?? left
-  // of "SS" nobody can tell which is new
+  // With repeated characters such as "SS", the difference doesn't show which one is new
   let first = from
   while (first > run.from && now[first - 1] === now[first - 1 + added]) first--
   return from >= run.from && first <= run.from ? at + added : place
 }
 
-/** The end of the words nearest to a place; null where they are no more. */
+/** Returns the end of the occurrence of `words` that is nearest to a position, or null if there is none. */
 function nearest(text: string, words: string, place: number): number | null {
   let best: number | null = null
   for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) {
@@ -36,7 +38,10 @@ function nearest(text: string, words: string, place: number): number | null {
   return best
 }
 
-/** A selection without what others wrote around it; where they took most of it away, the place in front of their words. */
+/**
+ * Returns a selection after other users' changes, without text that they inserted at its ends. If they removed more
+ * than half of it, returns a caret at its start.
+ */
 export function leftOf(old: string, now: string, [anchor, focus]: [number, number]): [number, number] {
   const [from, to] = [Math.min(anchor, focus), Math.max(anchor, focus)]
   const stayed = matches(old, now)

@@ -4,17 +4,17 @@ import { PICTURE } from '../scripts.ts'
 import { ligatureCarets } from '../texts.ts'
 import type { GlyphRun, TextLayout } from '../types.ts'
 
-/** One thing a caret steps over: a letter with its marks, a whole emoji, a part of a ligature. */
+/** A unit that the caret moves over in one step: a letter with its accents, a whole emoji or a part of a ligature. */
 export interface Grapheme {
   from: number
   to: number
   left: number
   right: number
-  /** Odd: it runs right to left */
+  /** Embedding level of the Unicode bidirectional algorithm; odd levels run right to left. */
   level: number
 }
 
-/** Scripts whose fonts draw one letter in pieces that shaping keeps apart: क्ष. */
+/** Indian scripts, whose fonts may draw one character as several separate glyphs, as in क्ष. */
 const PIECEWISE = /[\u0900-\u0dff]/
 
 function lettersOf(layout: TextLayout, text: string, line: number): Grapheme[] {
@@ -42,7 +42,7 @@ function joinPieces(run: GlyphRun, text: string, found: Grapheme[], first: numbe
   }
 }
 
-/** What stands on a line, from left to right. */
+/** Returns the graphemes of a line, from left to right. */
 export const graphemesOf = (layout: TextLayout, text: string, line: number): Grapheme[] =>
   lettersOf(layout, text, line).sort((a, b) => a.left - b.left || a.right - b.right || a.from - b.from)
 
@@ -50,7 +50,10 @@ const isOdd = (level: number) => (level & 1) === 1
 const startOf = (g: Grapheme) => (isOdd(g.level) ? g.right : g.left)
 const endOf = (g: Grapheme) => (isOdd(g.level) ? g.left : g.right)
 
-/** With `only`, just what the run has at that index, or last before it; it then runs left to right. */
+/**
+ * Appends the graphemes of a run to `found`. With `only`, appends just the cluster at that index, which is fast for
+ * long left-to-right runs.
+ */
 function addRun(run: GlyphRun, text: string, found: Grapheme[], only?: number) {
   const { clusters, advances, level } = run
   const rtl = isOdd(level)
@@ -80,7 +83,10 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[], only?: number) {
   }
 }
 
-/** Where the letters of a cluster meet: as the font says for its ligatures, else at equal parts. */
+/**
+ * Returns the horizontal positions between the letters of a ligature. Divides it into equal parts if the font doesn't
+ * define them.
+ */
 function innerEdges(run: GlyphRun, first: number, end: number, count: number, width: number): number[] {
   const even = Array.from({ length: count + 1 }, (_, i) => (width * i) / Math.max(1, count))
   if (count < 2 || end - first > 1) return even
@@ -95,7 +101,10 @@ export interface CaretPlace {
   line: number
 }
 
-/** The line a caret before a character stands on; at a soft wrap `before` asks for the end of the upper line. */
+/**
+ * Returns the line on which the caret is. Where a line wraps, the same index is at the end of one line and the start of
+ * the next; `before` chooses the upper one.
+ */
 export function lineOf(layout: TextLayout, index: number, before = false): number {
   const { lines } = layout
   for (let i = 0; i < lines.length; i++) {
@@ -107,14 +116,17 @@ export function lineOf(layout: TextLayout, index: number, before = false): numbe
 export function caretPlace(layout: TextLayout, text: string, index: number, before = false): CaretPlace {
   const line = lineOf(layout, index, before)
   const { top, height, x, width, rtl } = layout.lines[line]
-  // in the middle of a letter, where only other people's changes put it, it stands before that letter
+  // Other users' changes can leave the caret inside a grapheme; it is then shown before the grapheme
   const at =
     plainPlace(layout, text, line, index) ??
     stopsOf(layout, text, line).findLast((each) => each.index <= index)?.x
   return { x: at ?? (rtl ? x + width : x), top, height, line }
 }
 
-/** On a line that runs left to right only the letter at the caret counts: a long line has thousands, and each key asks. */
+/**
+ * Returns the caret's horizontal position in a line that runs left to right, or undefined for others. Only looks at the
+ * letter at the caret, because a line may have thousands and this runs on every key press.
+ */
 function plainPlace(layout: TextLayout, text: string, line: number, index: number): number | undefined {
   let around: GlyphRun | undefined
   let isLast = true
@@ -136,7 +148,7 @@ interface Stop {
   x: number
 }
 
-/** By line: each key and each frame asks for the same ones several times. */
+/** Caret positions by line, cached because each key press and frame needs them several times. */
 const kept = new WeakMap<TextLayout, Map<number, readonly Stop[]>>()
 
 function stopsOf(layout: TextLayout, text: string, line: number): readonly Stop[] {
@@ -148,8 +160,9 @@ function stopsOf(layout: TextLayout, text: string, line: number): readonly Stop[
 }
 
 /**
- * The places of a line's carets, in the order of the text. Where words of two directions meet, an index has two edges
- * to stand at: it takes that of the outer text, as browsers do, and so no two indexes share a place.
+ * Returns the caret positions of a line in the order of the text. Where text of two directions meets, an index has two
+ * possible positions. The one that belongs to the outer text is used, as in browsers, so that no two indexes share a
+ * position.
  */
 function findStops(layout: TextLayout, text: string, line: number): Stop[] {
   const read = lettersOf(layout, text, line).sort((a, b) => a.from - b.from)
@@ -169,7 +182,7 @@ function findStops(layout: TextLayout, text: string, line: number): Stop[] {
   return stops
 }
 
-/** The caret nearest to a point; `before` when it stands at the end of a wrapped line. */
+/** Returns the caret position nearest to a point. `before` is true if it is at the end of a wrapped line. */
 export function caretAt(
   layout: TextLayout,
   text: string,
@@ -216,13 +229,16 @@ export function caretOnLine(layout: TextLayout, text: string, line: number, x: n
   return { index, before: index === to && !last }
 }
 
-/** The next caret to the left or right as one sees it, which in right-to-left text runs backwards. */
+/**
+ * Returns the index of the next caret position to the left or right on the screen. In right-to-left text, moving right
+ * decreases the index.
+ */
 export function stepAside(layout: TextLayout, text: string, index: number, right: boolean): number {
   const line = lineOf(layout, index)
   const { rtl, from, to } = layout.lines[line]
   const at = caretPlace(layout, text, index).x
   let ahead: { index: number; x: number } | null = null
-  // what has no width isn't a step of its own
+  // Skip characters without width, which would need an extra key press
   for (const stop of stopsOf(layout, text, line)) {
     const isAhead = right ? stop.x > at + 0.01 : stop.x < at - 0.01
     if (isAhead && (!ahead || Math.abs(stop.x - at) < Math.abs(ahead.x - at))) ahead = stop
@@ -266,7 +282,7 @@ export function previousWord(text: string, index: number): number {
   return at
 }
 
-/** The word, or what stands between two, at a character. Only its paragraph is looked at. */
+/** Returns the word at a character, or the text between two words. Searches only the character's paragraph. */
 function segmentAt(text: string, index: number) {
   const [start, end] = paragraphAt(text, index)
   const found = cutWords(text.slice(start, end + 1)).containing(index - start)
@@ -276,7 +292,7 @@ function segmentAt(text: string, index: number) {
 }
 
 export function wordAt(text: string, index: number): [from: number, to: number] {
-  // behind a paragraph's last word it is that word that is meant
+  // At the end of a paragraph, choose its last word
   const [start, end] = paragraphAt(text, index)
   const { from, to } = segmentAt(text, index === end && end > start ? index - 1 : index)
   return [from, to]
@@ -287,7 +303,7 @@ export function paragraphAt(text: string, index: number): [from: number, to: num
   return [index > 0 ? text.lastIndexOf('\n', index - 1) + 1 : 0, end < 0 ? text.length : end]
 }
 
-/** Boxes of a range, one for each stretch that stands together. */
+/** Returns the boxes that highlight a range of text. Adjacent characters share one box. */
 export function rangeBoxes(layout: TextLayout, text: string, from: number, to: number) {
   const boxes: Box[] = []
   for (let i = 0; i < layout.lines.length; i++) {
@@ -295,14 +311,14 @@ export function rangeBoxes(layout: TextLayout, text: string, from: number, to: n
     if (line.to <= from && !(line.from === line.to && line.from === from)) continue
     if (line.from >= to) break
     let last: (typeof boxes)[number] | null = null
-    // Along a path every letter has a turn of its own
+    // On a path, each character has its own rotation and needs its own box
     const joins = !layout.bent
     for (const g of graphemesOf(layout, text, i)) {
       if (g.to <= from || g.from >= to) continue
       if (joins && last && Math.abs(last.x + last.width - g.left) < 0.5) last.width = g.right - last.x
       else boxes.push((last = { x: g.left, y: line.top, width: g.right - g.left, height: line.height }))
     }
-    // A selected line feed shows as a narrow stretch, so that empty lines are seen too
+    // A selected line break gets a narrow box, so that the selection is visible on empty lines
     if (line.last && line.to <= to && text[line.to - 1] === '\n' && line.to - 1 >= from) {
       const end = last ? last.x + last.width : line.x
       boxes.push({ x: end, y: line.top, width: line.height / 4, height: line.height })

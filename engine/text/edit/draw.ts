@@ -5,7 +5,7 @@ import type { Box, Matrix, Vector } from '../../layer.ts'
 import type { TextLayout } from '../types.ts'
 import type { CaretPlace } from './caret.ts'
 
-/** First and last character of a word that spelling doesn't know. */
+/** The range of a misspelt word. */
 export type Mark = [from: number, to: number]
 
 export interface TextEditPicture {
@@ -15,13 +15,13 @@ export interface TextEditPicture {
   composed: readonly Box[]
   marks: readonly Box[]
   caret: CaretPlace | null
-  /** Turns boxes of the straight line to where a path has them. */
+  /** For text on a path: converts positions on the straight line of text to the path. */
   bent: TextLayout['bent']
-  /** Of the letters around the caret; null for none that is plain. */
+  /** Colour of the text at the caret, or null if it has no solid colour. */
   color: Color | null
 }
 
-/** Selection, caret and marks, in the text's own space, so that they turn with it. */
+/** Draws the selection, caret and spelling marks in the text's own coordinates, so that they rotate with it. */
 export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
   const { kit, canvas, instance } = pen
   const { zoom, x, y } = instance.camera
@@ -33,14 +33,14 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
   paint.setAntiAlias(true)
   paint.setColor(pen.color('textSelection'))
   for (const box of picture.selection) drawBox(pen, picture, box, paint)
-  // One screen pixel, whatever the zoom
+  // One screen pixel at any zoom
   const line = 1 / zoom
   paint.setColor(pen.color('textCaret'))
   for (const box of picture.composed)
     drawBox(pen, picture, { ...box, y: box.y + box.height - 2 * line, height: line }, paint)
   if (picture.caret) {
     const { x: left, top, height } = picture.caret
-    // As in any text field: one colour for all would vanish on some ground
+    // The caret has the colour of the text, because a fixed colour would be invisible on some backgrounds
     if (picture.color) paint.setColor(kit.Color4f(picture.color.r, picture.color.g, picture.color.b, 1))
     drawBox(pen, picture, { x: left - line / 2, y: top, width: line, height }, paint)
   }
@@ -67,7 +67,7 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditPicture) {
   canvas.restore()
 }
 
-/** Where a path has a point of the straight line; null past its ends. */
+/** Converts a point of the straight line of text to its position on the path. Returns null beyond the path's ends. */
 function placeOn(bent: TextLayout['bent'], x: number, y: number): Vector | null {
   if (!bent) return { x, y }
   const place = bent(x)
