@@ -142,43 +142,43 @@ import type {
 /** sessionID and localID in decimal, joined by a colon: "12:345". */
 export type GuidText = string
 
-/** Siblings are ordered by position, ties by guid. */
+/** The parent of a node, and the order key among its siblings. Siblings with the same key are ordered by their guid. */
 export interface EngineParentIndex {
   guid: GuidText
   position: string
 }
 
-/** A whole node (CREATED), its removal (REMOVED), or a change of the fields it carries. The commonest fields have ids below 128, which take one byte. */
+/** A new node with all its fields (CREATED), the removal of a node (REMOVED), or new values for some fields of a node. The most common fields have ids below 128, because these take only one byte. */
 export interface EngineNodeChange {
   /** present in every change */
   guid?: GuidText
-  /** absent: a change of the fields it carries */
+  /** absent if the change only sets fields of an existing node */
   phase?: NodePhase
   type?: NodeType
   name?: string
-  /** absent only on the document */
+  /** absent only on the root, the DOCUMENT node */
   parentIndex?: EngineParentIndex
   transform?: Matrix
   size?: Vector
   visible?: boolean
   opacity?: number
-  /** bottom first */
+  /** from the bottom one to the top one */
   fillPaints?: EnginePaint[]
-  /** bottom first */
+  /** from the bottom one to the top one */
   strokePaints?: EnginePaint[]
-  /** absent 1; 0 is a value */
+  /** absent: 1; 0 means no stroke */
   strokeWeight?: number
-  /** absent INSIDE */
+  /** absent: INSIDE */
   strokeAlign?: StrokeAlign
   cornerRadius?: number
   textData?: EngineTextData
   fontName?: FontName
   fontSize?: number
-  /** number of an entry in a styleOverrideTable, never on a node of the tree */
+  /** the number of an entry in a styleOverrideTable; nodes of the tree never have it */
   styleID?: number
-  /** in override entries: the layer keys from the component down to the layer */
+  /** in overrides of an instance: the path to the overridden layer, as layer keys from the component down */
   guidPath?: EngineGUIDPath
-  /** what guidPath names this layer by; absent: its own guid */
+  /** the id that guidPath uses for this layer; absent: its guid */
   layerKey?: GuidText
   symbolData?: EngineSymbolData
   derivedTextData?: EngineDerivedTextData
@@ -190,13 +190,13 @@ export interface EngineNodeChange {
   vectorData?: EngineVectorData
   stackMode?: StackMode
   stackSpacing?: number
-  /** left */
+  /** left padding */
   stackHorizontalPadding?: number
-  /** top */
+  /** top padding */
   stackVerticalPadding?: number
-  /** absent: as left */
+  /** absent: the same as the left padding */
   stackPaddingRight?: number
-  /** absent: as top */
+  /** absent: the same as the top padding */
   stackPaddingBottom?: number
   stackPrimarySizing?: StackSize
   stackCounterSizing?: StackSize
@@ -205,9 +205,9 @@ export interface EngineNodeChange {
   stackChildPrimaryGrow?: number
   stackChildAlignSelf?: StackCounterAlign
   stackPositioning?: StackPositioning
-  /** the frame does not clip its content */
+  /** whether the frame shows children outside its bounds instead of clipping them */
   frameMaskDisabled?: boolean
-  /** a FRAME with it set is a group */
+  /** whether this FRAME is a group, whose size follows its children */
   resizeToFit?: boolean
   horizontalConstraint?: ConstraintType
   verticalConstraint?: ConstraintType
@@ -217,7 +217,7 @@ export interface EngineNodeChange {
   textAlignHorizontal?: TextAlignHorizontal
   textAlignVertical?: TextAlignVertical
   autoRename?: boolean
-  /** only in override entries and on layers bound to an INSTANCE_SWAP property */
+  /** the component that replaces the original one; only in overrides and on layers bound to an INSTANCE_SWAP property */
   overriddenSymbolID?: GuidText
   componentPropAssignments?: EngineComponentPropAssignment[]
   parameterConsumptionMap?: EngineVariableDataMap
@@ -235,14 +235,14 @@ export interface EngineNodeChange {
   rectangleBottomRightCornerRadius?: number
   rectangleBottomLeftCornerRadius?: number
   cornerSmoothing?: number
-  /** corners drawn concave: 1 top left, 2 top right, 4 bottom right, 8 bottom left */
+  /** concave corners as bits: 1 top left, 2 top right, 4 bottom right, 8 bottom left */
   invertedCornerMask?: number
   strokeCap?: StrokeCap
   strokeJoin?: StrokeJoin
   miterLimit?: number
-  /** dash and gap lengths */
+  /** lengths of dashes and gaps in turn */
   dashPattern?: number[]
-  /** the four sides; absent: strokeWeight */
+  /** stroke weight of the top side; absent: strokeWeight, as for the other three sides */
   borderTopWeight?: number
   borderRightWeight?: number
   borderBottomWeight?: number
@@ -252,16 +252,16 @@ export interface EngineNodeChange {
   maskType?: MaskType
   proportionsConstrained?: boolean
   arcData?: ArcData
-  /** absent 0.382 */
+  /** absent: 0.382 */
   starInnerScale?: number
-  /** points of a star (absent 5), sides of a polygon (absent 3) */
+  /** number of points of a star (absent: 5) or sides of a polygon (absent: 3) */
   count?: number
-  /** x start, y end of the drawn part, 0 to 1 */
+  /** the part of the path that is drawn: x is its start and y its end, from 0 to 1 */
   pathTrim?: OptionalVector
   booleanOperation?: BooleanOperation
-  /** in a vector network's styleOverrideTable */
+  /** only in the styleOverrideTable of a vector network */
   vertexMirroring?: VertexMirroring
-  /** absent: as stackSpacing */
+  /** gap between wrapped lines; absent: the same as stackSpacing */
   stackCounterSpacing?: number
   stackCounterAlignContent?: StackCounterAlignContent
   stackWrap?: StackWrap
@@ -271,16 +271,16 @@ export interface EngineNodeChange {
   maxSize?: OptionalVector
   gridRows?: EngineGUIDPositionMap
   gridColumns?: EngineGUIDPositionMap
-  /** no entry: HUG 1 */
+  /** a row without an entry hugs its content */
   gridRowSizes?: EngineGUIDGridTrackSizeMap
   gridColumnSizes?: EngineGUIDGridTrackSizeMap
   gridRowGap?: number
   gridColumnGap?: number
   gridRowAnchor?: GuidText
   gridColumnAnchor?: GuidText
-  /** absent 1 */
+  /** absent: 1 */
   gridRowSpan?: number
-  /** absent 1 */
+  /** absent: 1 */
   gridColumnSpan?: number
   gridAutoTracks?: GridAutoTracks
   gridReflowEnabled?: boolean
@@ -293,21 +293,21 @@ export interface EngineNodeChange {
   textCase?: TextCase
   textDecoration?: TextDecoration
   textDecorationStyle?: TextDecorationStyle
-  /** absent or empty: the text's colour */
+  /** absent or empty: the colour of the text */
   textDecorationFillPaints?: EnginePaint[]
-  /** absent: no gaps at descenders */
+  /** whether the line leaves gaps around descenders; absent: it doesn't */
   textDecorationSkipInk?: boolean
-  /** absent: the font's own */
+  /** absent: the value that the font specifies */
   textDecorationThickness?: Number
-  /** absent: the font's own */
+  /** absent: the value that the font specifies */
   textUnderlineOffset?: Number
   textWrapStyle?: TextWrapStyle
-  /** CAP_HEIGHT: the box runs from cap height to baseline */
+  /** CAP_HEIGHT: the text box reaches from the cap height of the first line to the baseline of the last */
   leadingTrim?: LeadingTrim
   fontVariations?: FontVariation[]
-  /** true: the "opsz" axis entry rules */
+  /** whether the optical size comes from the "opsz" entry of fontVariations instead of the font size */
   detachOpticalSizeFromFontSize?: boolean
-  /** upper-case tags that differ from the font's default ("SS01") */
+  /** features that are off by default in the font, as upper-case tags such as "SS01" */
   toggledOnOTFeatures?: string[]
   toggledOffOTFeatures?: string[]
   fontVariantNumericFigure?: FontVariantNumericFigure
@@ -315,27 +315,27 @@ export interface EngineNodeChange {
   fontVariantNumericFraction?: FontVariantNumericFraction
   fontVariantOrdinal?: boolean
   fontVariantSlashedZero?: boolean
-  /** 0: reverted to the old layout by the user */
+  /** 0: the user has switched back to the old text layout */
   textUserLayoutVersion?: number
   textExplicitLayoutVersion?: number
   textBidiVersion?: number
   hyperlink?: EngineHyperlink
-  /** tValue: segment index and place within it */
+  /** the integer part of tValue is the index of the segment, the fraction the position in it */
   textPathStart?: TextPathStart
   layoutGrids?: EngineLayoutGrid[]
   guides?: EngineGuide[]
   exportSettings?: ExportSettings[]
   videoPlayback?: VideoPlayback
-  /** the BRUSH node that draws the stroke */
+  /** the BRUSH node that the stroke is drawn with */
   strokeBrush?: GuidText
-  /** on BRUSH nodes */
+  /** only on BRUSH nodes */
   brushType?: BrushType
   scatterStrokeSettings?: ScatterStrokeSettings
   stretchStrokeSettings?: StretchStrokeSettings
   dynamicStrokeSettings?: DynamicStrokeSettings
   variableWidthPoints?: VariableWidthPoint[]
   transformModifiers?: TransformModifier[]
-  /** a FRAME that is a component set */
+  /** whether this FRAME is a component set */
   isStateGroup?: boolean
   componentPropDefs?: EngineComponentPropDef[]
   componentPropRefs?: EngineComponentPropRef[]
@@ -343,17 +343,17 @@ export interface EngineNodeChange {
   stateGroupPropertyValueOrders?: StateGroupPropertyValueOrder[]
   symbolLinks?: SymbolLink[]
   propsAreBubbled?: boolean
-  /** a FRAME that is a slot */
+  /** whether this FRAME is a slot */
   isSlot?: boolean
-  /** fills an instance's slot; named by the assignment's guidValue */
+  /** whether this node is the content of a slot in an instance; the property assignment of the slot refers to it by guidValue */
   isSlotContent?: boolean
   slotContentId?: EngineSlotContentId
-  /** part of an override entry's identity */
+  /** identifies an override together with guidPath */
   overrideLevel?: number
-  /** the main component of a detached instance */
+  /** the main component that a detached instance had */
   detachedSymbolId?: EngineSymbolId
   instanceOverrideStash?: EngineInstanceOverrideStash[]
-  /** asset key in libraries */
+  /** the key of this component, style or variable in libraries */
   key?: string
   version?: string
   publishedVersion?: string
@@ -372,7 +372,7 @@ export interface EngineNodeChange {
   variableSetModes?: EngineVariableSetMode[]
   variableResolvedType?: VariableResolvedDataType
   variableDataValues?: EngineVariableDataValues
-  /** absent: offered everywhere; empty: nowhere */
+  /** the properties that the variable is offered for; absent: all, empty: none */
   variableScopes?: VariableScope[]
   overriddenVariableId?: EngineVariableID
   variableModeBySetMap?: EngineVariableModeBySetMap
@@ -380,7 +380,7 @@ export interface EngineNodeChange {
   prototypeInteractions?: EnginePrototypeInteraction[]
   prototypeStartingPoint?: PrototypeStartingPoint
   prototypeDevice?: PrototypeDevice
-  /** on a CANVAS */
+  /** only on CANVAS nodes, which are pages */
   prototypeBackgroundColor?: Color
   prototypeTextInput?: PrototypeTextInput
   prototypeCursor?: PrototypeCursor
@@ -395,11 +395,11 @@ export interface EngineNodeChange {
   overlayEdgeBehavior?: OverlayEdgeBehavior
   overlayFitWindow?: OverlayFitWindow
   overlayStack?: OverlayStack
-  /** the canvas that holds assets, hidden from users */
+  /** whether this CANVAS is the page for assets, which users don't see */
   internalOnly?: boolean
   documentColorProfile?: DocumentColorProfile
   backgroundColor?: Color
-  /** leave at 1: the alpha of backgroundColor counts */
+  /** always write 1: the opacity is the alpha value of backgroundColor */
   backgroundOpacity?: number
   backgroundEnabled?: boolean
   thumbnailInfo?: EngineThumbnailInfo
@@ -411,23 +411,23 @@ export interface EngineNodeChange {
   annotations?: EngineAnnotation[]
   annotationCategories?: EngineAnnotationCategories
   annotationMeasurements?: EngineAnnotationMeasurement[]
-  /** carried unchanged */
+  /** not used by this application, but kept when a file is saved */
   editScopeInfo?: EditScopeInfo
-  /** rules the segment that ends at this keyframe */
+  /** the easing between the previous keyframe and this one */
   easingData?: EasingData
   backingAnimationPresetId?: EngineAnimationPresetId
   /** microseconds */
   timelineOffset?: number
-  /** microseconds; absent: the preset's */
+  /** microseconds; absent: the duration of the preset */
   timelineDuration?: number
   timelineOffsetVar?: EngineVariableData
   timelineDurationVar?: EngineVariableData
-  /** on a top-level frame */
+  /** only on top-level frames */
   timelineDefinitions?: EngineTimelineDefinitionsMap
   timelineAssignments?: EngineTimelineAssignmentsMap
   timelineDefId?: GuidText
   keyframeBindingLocation?: NodeContentsKeyframeBindingLocation
-  /** absent: the field's own kind */
+  /** absent: the default operation of the animated field */
   keyframeOperation?: KeyframeOperation
   /** microseconds */
   keyframeTimeUs?: number
@@ -442,7 +442,7 @@ export interface EngineNodeChange {
   transform3DPerspective?: number
   scene3DPerspective?: number
   stackLayoutVersion?: number
-  /** absent: current */
+  /** absent: the current version */
   booleanOperationVersion?: number
   placeholder544?: number[]
   placeholder545?: number[]
@@ -469,7 +469,7 @@ export interface EngineNodeChange {
   audioTracks?: EngineAudioTrack[]
   textElementDelayBehaviour?: TextElementDelayBehaviour
   audioBeatAnalyses?: EngineAudioBeatAnalysis[]
-  /** "tr": its letters change their case as in Turkish, though none of them tells */
+  /** "tr": upper and lower case follow Turkish rules, although the text has no letter that only Turkish uses */
   textLanguage?: string
 }
 
@@ -499,15 +499,15 @@ export interface EngineImage {
 
 export interface EnginePaint {
   type?: PaintType
-  /** of a SOLID paint always alpha 1: its transparency is opacity */
+  /** the alpha value of a SOLID paint is always 1, and `opacity` says how transparent it is */
   color?: Color
   opacity?: number
   visible?: boolean
   blendMode?: BlendMode
   stops?: ColorStop[]
-  /** in the layer's unit box */
+  /** relative to the layer's box, whose sides have the length 1 */
   transform?: Matrix
-  /** VIDEO: the poster frame; an animated image: its first frame */
+  /** for a VIDEO its poster frame, for an animated image its first frame */
   image?: EngineImage
   imageThumbnail?: EngineImage
   imageScaleMode?: ImageScaleMode
@@ -523,15 +523,15 @@ export interface EnginePaint {
   opacityVar?: EngineVariableData
   video?: EngineVideo
   sourceNodeId?: GuidText
-  /** both axes, when patternSpacing is absent */
+  /** the spacing on both axes if patternSpacing is absent */
   spacing?: number
   patternTileType?: PatternTileType
   verticalAlignment?: PatternAlignment
   horizontalAlignment?: PatternAlignment
   noiseType?: NoiseType
-  /** absent 1 */
+  /** absent: 1 */
   density?: number
-  /** absent 0.5, 0.5 */
+  /** absent: 0.5, 0.5 */
   noiseSize?: Vector
   patternSpacing?: Vector
   customEffectId?: EngineCodeComponentId
@@ -549,7 +549,7 @@ export interface EngineEffect {
   type?: EffectType
   color?: Color
   offset?: Vector
-  /** GLASS: frost */
+  /** for GLASS the value that the panel calls frost */
   radius?: number
   visible?: boolean
   blendMode?: BlendMode
@@ -561,7 +561,7 @@ export interface EngineEffect {
   xVar?: EngineVariableData
   yVar?: EngineVariableData
   blurOpType?: BlurOpType
-  /** in the layer's unit box, absent 0.5, 0 */
+  /** relative to the layer's box, whose sides have the length 1; absent: 0.5, 0 */
   startOffset?: Vector
   startRadius?: number
   noiseSize?: Vector
@@ -570,18 +570,18 @@ export interface EngineEffect {
   density?: number
   noiseType?: NoiseType
   opacity?: number
-  /** in the layer's unit box, absent 0.5, 1 */
+  /** relative to the layer's box, whose sides have the length 1; absent: 0.5, 1 */
   endOffset?: Vector
   seed?: number
-  /** shown as depth */
+  /** the panel calls it depth */
   refractionRadius?: number
   /** degrees */
   specularAngle?: number
   specularIntensity?: number
-  /** always 1; above 1 marks an older form of GLASS */
+  /** always write 1; a greater value marks the older form of GLASS, which readers convert */
   bevelSize?: number
   chromaticAberration?: number
-  /** shown as splay */
+  /** the panel calls it splay */
   reflectionDistance?: number
   refractionIntensity?: number
   customEffectId?: EngineCodeComponentId
@@ -656,10 +656,10 @@ export interface EngineHyperlink {
 
 export interface EngineTextData {
   characters?: string
-  /** per UTF-16 unit; 0 and units past the end: the node's own style */
+  /** the styleID of each UTF-16 code unit; 0 or no entry: the style of the node */
   characterStyleIDs?: number[]
   styleOverrideTable?: EngineNodeChange[]
-  /** one per paragraph */
+  /** one entry for each paragraph */
   lines?: TextLineData[]
 }
 
@@ -674,7 +674,7 @@ export interface EngineDerivedTextData {
   truncatedHeight?: number
   logicalIndexToCharacterOffsetMap?: number[]
   derivedLines?: DerivedTextLineData[]
-  /** names the words, type and box that this was set from */
+  /** identifies the text, type settings and box size that this layout was computed from */
   source?: string
 }
 
@@ -687,7 +687,7 @@ export interface EngineFontMetaData {
 }
 
 export interface EngineHyperlinkBox {
-  /** in the text layer's own space */
+  /** in the coordinates of the text layer */
   bounds?: Rect
   url?: string
   guid?: GuidText
@@ -709,7 +709,7 @@ export interface EnginePrototypeEvent {
   /** seconds */
   interactionDuration?: number
   keyTrigger?: KeyTrigger
-  /** seconds; absent or 0: 0.8 */
+  /** seconds; absent or 0 means 0.8 */
   transitionTimeout?: number
   mediaHitTime?: number
   transitionTimeoutVar?: EngineVariableData
@@ -718,7 +718,7 @@ export interface EnginePrototypeEvent {
 export interface EnginePrototypeAction {
   transitionNodeID?: GuidText
   transitionType?: TransitionType
-  /** seconds; absent or 0: 0.3 */
+  /** seconds; absent or 0 means 0.3 */
   transitionDuration?: number
   easingType?: EasingType
   transitionTimeout?: number
@@ -728,7 +728,7 @@ export interface EnginePrototypeAction {
   overlayRelativePosition?: Vector
   navigationType?: NavigationType
   transitionPreserveScroll?: boolean
-  /** x1, y1, x2, y2 of a custom curve; mass, stiffness, damping, 0 of a spring */
+  /** for a custom curve x1, y1, x2, y2; for a spring mass, stiffness, damping, 0 */
   easingFunction?: number[]
   extraScrollOffset?: Vector
   openUrlInNewTab?: boolean
@@ -757,7 +757,7 @@ export interface EnginePrototypeAction {
 
 export interface EngineConditionalActions {
   actions?: EnginePrototypeAction[]
-  /** absent: the else branch */
+  /** absent for the else branch */
   condition?: EngineVariableData
 }
 
@@ -805,7 +805,7 @@ export interface EngineSymbolId {
 
 export interface EngineVariableData {
   value?: EngineVariableAnyValue
-  /** names the field of value that is set */
+  /** says which field of `value` is set */
   dataType?: VariableDataType
   resolvedDataType?: VariableResolvedDataType
 }
@@ -813,7 +813,7 @@ export interface EngineVariableData {
 export interface EngineVariableAnyValue {
   boolValue?: boolean
   textValue?: string
-  /** TIMING: milliseconds */
+  /** for a TIMING variable in milliseconds */
   floatValue?: number
   alias?: EngineVariableID
   colorValue?: Color
@@ -1092,7 +1092,7 @@ export interface EngineVariantPropSpec {
 
 export interface EngineSymbolData {
   symbolID?: GuidText
-  /** one entry per layer, named by its guidPath; an empty path is the instance itself */
+  /** one entry for each changed layer, identified by guidPath; an empty path means the instance itself */
   symbolOverrides?: EngineNodeChange[]
   uniformScaleFactor?: number
 }
@@ -1125,7 +1125,7 @@ export interface EngineThumbnailInfo {
 export interface EngineAnnotation {
   label?: string
   properties?: AnnotationProperty[]
-  /** Markdown; readers take it before label */
+  /** Markdown; readers prefer it to label */
   labelV2?: string
   categoryId?: GuidText
 }

@@ -4,13 +4,13 @@ export type MessageType = 'NODE_CHANGES' | 'STYLE'
 
 export type NodePhase = 'CREATED' | 'REMOVED'
 
-/** The identity of a node. Both parts go up to 2^32 - 1, which means no node. */
+/** The id of a node. If both parts are 2^32 - 1, it refers to no node. */
 export interface GUID {
   sessionID: number
   localID: number
 }
 
-/** Siblings are ordered by position, ties by guid. */
+/** The parent of a node, and the order key among its siblings. Siblings with the same key are ordered by their guid. */
 export interface ParentIndex {
   guid: GUID
   position: string
@@ -24,13 +24,13 @@ export type EditorType = 'DESIGN'
 
 export type PasteAssetType = 'NONE' | 'FILL' | 'STROKE' | 'EFFECT'
 
-/** A document, a change to one, or a copy on the clipboard. */
+/** A whole document, a change to a document, or layers copied to the clipboard. */
 export interface Message {
   type?: MessageType
   sessionID?: number
   ackID?: number
   nodeChanges?: NodeChange[]
-  /** fields that end in Blob index this list */
+  /** binary data; fields whose names end in "Blob" are indices into this list */
   blobs?: Blob[]
   pasteID?: number
   pasteOffset?: Vector
@@ -42,7 +42,7 @@ export interface Message {
   clipboardSelectionRegions?: ClipboardSelectionRegion[]
   pasteAssetType?: PasteAssetType
   sentTimestamp?: bigint
-  /** engine version of the derived fields that the nodes carry */
+  /** version of the engine that computed the derived fields of the nodes */
   derivedDataVersion?: number
   itemChanges?: ItemChange[]
   overruled?: Overruled[]
@@ -52,27 +52,27 @@ export interface Message {
   encodedOffsetsIndex?: EncodedOffsetsIndex
 }
 
-/** A field that holds named items travels whole; this says which of them a change means. The others stay as the receiver has them, so that people who change different items at the same moment lose nothing. */
+/** Names the items that a change modified in a list field, such as the fills of a layer. The change contains the whole list, but the receiver only takes the named items from it. So two people can change different items at the same moment. */
 export interface ItemChange {
   guid?: GUID
   field?: string
   keys?: string[]
-  /** all items but these are meant */
+  /** whether all items except those in `keys` were modified */
   others?: boolean
   texts?: TextBase[]
 }
 
-/** The text that a change of it began with. Letters that others wrote meanwhile are merged with its own. */
+/** The text before a change to it. Merging needs it to combine the change with what other people typed at the same moment. */
 export interface TextBase {
-  /** the item */
+  /** the key of the item that contains the text */
   key?: string
   data?: TextData
 }
 
-/** What a colleague did to a layer at the same moment as this copy, whose change counts: undoing that goes by it. Only those travel in which `theirs` names no layer: a colleague has taken `ours` back to that after others wrote over it. */
+/** Two people's changes to the same fields of a layer at the same moment, where `ours` overwrote `theirs`. Undoing `ours` restores the values of `theirs`. Only entries whose `theirs` has no guid are sent to other clients: they say that a user undid `ours` after it had been overwritten, and `theirs` has the values from before `ours`. */
 export interface Overruled {
   theirs?: NodeChange
-  /** the same fields as the first of this copy's changes on their way has it */
+  /** the first values that the unacknowledged changes of this client gave to these fields */
   ours?: NodeChange
 }
 
@@ -129,7 +129,7 @@ export type NodeType =
 
 export type StrokeAlign = 'INSIDE' | 'CENTER' | 'OUTSIDE'
 
-/** PASS_THROUGH is 0: a container without the field does not isolate its children. */
+/** PASS_THROUGH is 0, the default: children of a container without a blend mode blend with the layers behind the container. */
 export type BlendMode =
   | 'PASS_THROUGH'
   | 'NORMAL'
@@ -203,12 +203,12 @@ export type FontVariantNumericSpacing = 'NORMAL' | 'PROPORTIONAL' | 'TABULAR'
 
 export type FontVariantNumericFraction = 'NORMAL' | 'DIAGONAL'
 
-/** STRETCH is not 0: a brush without a type differs from it. */
+/** STRETCH isn't 0, so that a brush without a type can be told from a stretch brush. */
 export type BrushType = 'NONE' | 'STRETCH' | 'SCATTER'
 
 export type StyleType = 'NONE' | 'FILL' | 'TEXT' | 'EFFECT' | 'GRID' | 'ANIMATION'
 
-/** A missing or unknown type reads as FLOAT. */
+/** The type of a variable's value. Readers treat a missing or unknown type as FLOAT. */
 export type VariableResolvedDataType =
   | 'FLOAT'
   | 'BOOLEAN'
@@ -288,37 +288,37 @@ export type InterpolationColorSpace = 'DEFAULT' | 'SRGB_LINEAR' | 'OKLAB' | 'OKL
 
 export type InterpolationHueMethod = 'SHORTER' | 'LONGER' | 'INCREASING' | 'DECREASING'
 
-/** A whole node (CREATED), its removal (REMOVED), or a change of the fields it carries. The commonest fields have ids below 128, which take one byte. */
+/** A new node with all its fields (CREATED), the removal of a node (REMOVED), or new values for some fields of a node. The most common fields have ids below 128, because these take only one byte. */
 export interface NodeChange {
   /** present in every change */
   guid?: GUID
-  /** absent: a change of the fields it carries */
+  /** absent if the change only sets fields of an existing node */
   phase?: NodePhase
   type?: NodeType
   name?: string
-  /** absent only on the document */
+  /** absent only on the root, the DOCUMENT node */
   parentIndex?: ParentIndex
   transform?: Matrix
   size?: Vector
   visible?: boolean
   opacity?: number
-  /** bottom first */
+  /** from the bottom one to the top one */
   fillPaints?: Paint[]
-  /** bottom first */
+  /** from the bottom one to the top one */
   strokePaints?: Paint[]
-  /** absent 1; 0 is a value */
+  /** absent: 1; 0 means no stroke */
   strokeWeight?: number
-  /** absent INSIDE */
+  /** absent: INSIDE */
   strokeAlign?: StrokeAlign
   cornerRadius?: number
   textData?: TextData
   fontName?: FontName
   fontSize?: number
-  /** number of an entry in a styleOverrideTable, never on a node of the tree */
+  /** the number of an entry in a styleOverrideTable; nodes of the tree never have it */
   styleID?: number
-  /** in override entries: the layer keys from the component down to the layer */
+  /** in overrides of an instance: the path to the overridden layer, as layer keys from the component down */
   guidPath?: GUIDPath
-  /** what guidPath names this layer by; absent: its own guid */
+  /** the id that guidPath uses for this layer; absent: its guid */
   layerKey?: GUID
   symbolData?: SymbolData
   derivedTextData?: DerivedTextData
@@ -330,13 +330,13 @@ export interface NodeChange {
   vectorData?: VectorData
   stackMode?: StackMode
   stackSpacing?: number
-  /** left */
+  /** left padding */
   stackHorizontalPadding?: number
-  /** top */
+  /** top padding */
   stackVerticalPadding?: number
-  /** absent: as left */
+  /** absent: the same as the left padding */
   stackPaddingRight?: number
-  /** absent: as top */
+  /** absent: the same as the top padding */
   stackPaddingBottom?: number
   stackPrimarySizing?: StackSize
   stackCounterSizing?: StackSize
@@ -345,9 +345,9 @@ export interface NodeChange {
   stackChildPrimaryGrow?: number
   stackChildAlignSelf?: StackCounterAlign
   stackPositioning?: StackPositioning
-  /** the frame does not clip its content */
+  /** whether the frame shows children outside its bounds instead of clipping them */
   frameMaskDisabled?: boolean
-  /** a FRAME with it set is a group */
+  /** whether this FRAME is a group, whose size follows its children */
   resizeToFit?: boolean
   horizontalConstraint?: ConstraintType
   verticalConstraint?: ConstraintType
@@ -357,7 +357,7 @@ export interface NodeChange {
   textAlignHorizontal?: TextAlignHorizontal
   textAlignVertical?: TextAlignVertical
   autoRename?: boolean
-  /** only in override entries and on layers bound to an INSTANCE_SWAP property */
+  /** the component that replaces the original one; only in overrides and on layers bound to an INSTANCE_SWAP property */
   overriddenSymbolID?: GUID
   componentPropAssignments?: ComponentPropAssignment[]
   parameterConsumptionMap?: VariableDataMap
@@ -375,14 +375,14 @@ export interface NodeChange {
   rectangleBottomRightCornerRadius?: number
   rectangleBottomLeftCornerRadius?: number
   cornerSmoothing?: number
-  /** corners drawn concave: 1 top left, 2 top right, 4 bottom right, 8 bottom left */
+  /** concave corners as bits: 1 top left, 2 top right, 4 bottom right, 8 bottom left */
   invertedCornerMask?: number
   strokeCap?: StrokeCap
   strokeJoin?: StrokeJoin
   miterLimit?: number
-  /** dash and gap lengths */
+  /** lengths of dashes and gaps in turn */
   dashPattern?: number[]
-  /** the four sides; absent: strokeWeight */
+  /** stroke weight of the top side; absent: strokeWeight, as for the other three sides */
   borderTopWeight?: number
   borderRightWeight?: number
   borderBottomWeight?: number
@@ -392,16 +392,16 @@ export interface NodeChange {
   maskType?: MaskType
   proportionsConstrained?: boolean
   arcData?: ArcData
-  /** absent 0.382 */
+  /** absent: 0.382 */
   starInnerScale?: number
-  /** points of a star (absent 5), sides of a polygon (absent 3) */
+  /** number of points of a star (absent: 5) or sides of a polygon (absent: 3) */
   count?: number
-  /** x start, y end of the drawn part, 0 to 1 */
+  /** the part of the path that is drawn: x is its start and y its end, from 0 to 1 */
   pathTrim?: OptionalVector
   booleanOperation?: BooleanOperation
-  /** in a vector network's styleOverrideTable */
+  /** only in the styleOverrideTable of a vector network */
   vertexMirroring?: VertexMirroring
-  /** absent: as stackSpacing */
+  /** gap between wrapped lines; absent: the same as stackSpacing */
   stackCounterSpacing?: number
   stackCounterAlignContent?: StackCounterAlignContent
   stackWrap?: StackWrap
@@ -411,16 +411,16 @@ export interface NodeChange {
   maxSize?: OptionalVector
   gridRows?: GUIDPositionMap
   gridColumns?: GUIDPositionMap
-  /** no entry: HUG 1 */
+  /** a row without an entry hugs its content */
   gridRowSizes?: GUIDGridTrackSizeMap
   gridColumnSizes?: GUIDGridTrackSizeMap
   gridRowGap?: number
   gridColumnGap?: number
   gridRowAnchor?: GUID
   gridColumnAnchor?: GUID
-  /** absent 1 */
+  /** absent: 1 */
   gridRowSpan?: number
-  /** absent 1 */
+  /** absent: 1 */
   gridColumnSpan?: number
   gridAutoTracks?: GridAutoTracks
   gridReflowEnabled?: boolean
@@ -433,21 +433,21 @@ export interface NodeChange {
   textCase?: TextCase
   textDecoration?: TextDecoration
   textDecorationStyle?: TextDecorationStyle
-  /** absent or empty: the text's colour */
+  /** absent or empty: the colour of the text */
   textDecorationFillPaints?: Paint[]
-  /** absent: no gaps at descenders */
+  /** whether the line leaves gaps around descenders; absent: it doesn't */
   textDecorationSkipInk?: boolean
-  /** absent: the font's own */
+  /** absent: the value that the font specifies */
   textDecorationThickness?: Number
-  /** absent: the font's own */
+  /** absent: the value that the font specifies */
   textUnderlineOffset?: Number
   textWrapStyle?: TextWrapStyle
-  /** CAP_HEIGHT: the box runs from cap height to baseline */
+  /** CAP_HEIGHT: the text box reaches from the cap height of the first line to the baseline of the last */
   leadingTrim?: LeadingTrim
   fontVariations?: FontVariation[]
-  /** true: the "opsz" axis entry rules */
+  /** whether the optical size comes from the "opsz" entry of fontVariations instead of the font size */
   detachOpticalSizeFromFontSize?: boolean
-  /** upper-case tags that differ from the font's default ("SS01") */
+  /** features that are off by default in the font, as upper-case tags such as "SS01" */
   toggledOnOTFeatures?: string[]
   toggledOffOTFeatures?: string[]
   fontVariantNumericFigure?: FontVariantNumericFigure
@@ -455,27 +455,27 @@ export interface NodeChange {
   fontVariantNumericFraction?: FontVariantNumericFraction
   fontVariantOrdinal?: boolean
   fontVariantSlashedZero?: boolean
-  /** 0: reverted to the old layout by the user */
+  /** 0: the user has switched back to the old text layout */
   textUserLayoutVersion?: number
   textExplicitLayoutVersion?: number
   textBidiVersion?: number
   hyperlink?: Hyperlink
-  /** tValue: segment index and place within it */
+  /** the integer part of tValue is the index of the segment, the fraction the position in it */
   textPathStart?: TextPathStart
   layoutGrids?: LayoutGrid[]
   guides?: Guide[]
   exportSettings?: ExportSettings[]
   videoPlayback?: VideoPlayback
-  /** the BRUSH node that draws the stroke */
+  /** the BRUSH node that the stroke is drawn with */
   strokeBrush?: GUID
-  /** on BRUSH nodes */
+  /** only on BRUSH nodes */
   brushType?: BrushType
   scatterStrokeSettings?: ScatterStrokeSettings
   stretchStrokeSettings?: StretchStrokeSettings
   dynamicStrokeSettings?: DynamicStrokeSettings
   variableWidthPoints?: VariableWidthPoint[]
   transformModifiers?: TransformModifier[]
-  /** a FRAME that is a component set */
+  /** whether this FRAME is a component set */
   isStateGroup?: boolean
   componentPropDefs?: ComponentPropDef[]
   componentPropRefs?: ComponentPropRef[]
@@ -483,17 +483,17 @@ export interface NodeChange {
   stateGroupPropertyValueOrders?: StateGroupPropertyValueOrder[]
   symbolLinks?: SymbolLink[]
   propsAreBubbled?: boolean
-  /** a FRAME that is a slot */
+  /** whether this FRAME is a slot */
   isSlot?: boolean
-  /** fills an instance's slot; named by the assignment's guidValue */
+  /** whether this node is the content of a slot in an instance; the property assignment of the slot refers to it by guidValue */
   isSlotContent?: boolean
   slotContentId?: SlotContentId
-  /** part of an override entry's identity */
+  /** identifies an override together with guidPath */
   overrideLevel?: number
-  /** the main component of a detached instance */
+  /** the main component that a detached instance had */
   detachedSymbolId?: SymbolId
   instanceOverrideStash?: InstanceOverrideStash[]
-  /** asset key in libraries */
+  /** the key of this component, style or variable in libraries */
   key?: string
   version?: string
   publishedVersion?: string
@@ -512,7 +512,7 @@ export interface NodeChange {
   variableSetModes?: VariableSetMode[]
   variableResolvedType?: VariableResolvedDataType
   variableDataValues?: VariableDataValues
-  /** absent: offered everywhere; empty: nowhere */
+  /** the properties that the variable is offered for; absent: all, empty: none */
   variableScopes?: VariableScope[]
   overriddenVariableId?: VariableID
   variableModeBySetMap?: VariableModeBySetMap
@@ -520,7 +520,7 @@ export interface NodeChange {
   prototypeInteractions?: PrototypeInteraction[]
   prototypeStartingPoint?: PrototypeStartingPoint
   prototypeDevice?: PrototypeDevice
-  /** on a CANVAS */
+  /** only on CANVAS nodes, which are pages */
   prototypeBackgroundColor?: Color
   prototypeTextInput?: PrototypeTextInput
   prototypeCursor?: PrototypeCursor
@@ -535,11 +535,11 @@ export interface NodeChange {
   overlayEdgeBehavior?: OverlayEdgeBehavior
   overlayFitWindow?: OverlayFitWindow
   overlayStack?: OverlayStack
-  /** the canvas that holds assets, hidden from users */
+  /** whether this CANVAS is the page for assets, which users don't see */
   internalOnly?: boolean
   documentColorProfile?: DocumentColorProfile
   backgroundColor?: Color
-  /** leave at 1: the alpha of backgroundColor counts */
+  /** always write 1: the opacity is the alpha value of backgroundColor */
   backgroundOpacity?: number
   backgroundEnabled?: boolean
   thumbnailInfo?: ThumbnailInfo
@@ -551,23 +551,23 @@ export interface NodeChange {
   annotations?: Annotation[]
   annotationCategories?: AnnotationCategories
   annotationMeasurements?: AnnotationMeasurement[]
-  /** carried unchanged */
+  /** not used by this application, but kept when a file is saved */
   editScopeInfo?: EditScopeInfo
-  /** rules the segment that ends at this keyframe */
+  /** the easing between the previous keyframe and this one */
   easingData?: EasingData
   backingAnimationPresetId?: AnimationPresetId
   /** microseconds */
   timelineOffset?: bigint
-  /** microseconds; absent: the preset's */
+  /** microseconds; absent: the duration of the preset */
   timelineDuration?: bigint
   timelineOffsetVar?: VariableData
   timelineDurationVar?: VariableData
-  /** on a top-level frame */
+  /** only on top-level frames */
   timelineDefinitions?: TimelineDefinitionsMap
   timelineAssignments?: TimelineAssignmentsMap
   timelineDefId?: GUID
   keyframeBindingLocation?: NodeContentsKeyframeBindingLocation
-  /** absent: the field's own kind */
+  /** absent: the default operation of the animated field */
   keyframeOperation?: KeyframeOperation
   /** microseconds */
   keyframeTimeUs?: bigint
@@ -582,7 +582,7 @@ export interface NodeChange {
   transform3DPerspective?: number
   scene3DPerspective?: number
   stackLayoutVersion?: number
-  /** absent: current */
+  /** absent: the current version */
   booleanOperationVersion?: number
   placeholder544?: Uint8Array
   placeholder545?: Uint8Array
@@ -609,7 +609,7 @@ export interface NodeChange {
   audioTracks?: AudioTrack[]
   textElementDelayBehaviour?: TextElementDelayBehaviour
   audioBeatAnalyses?: AudioBeatAnalysis[]
-  /** "tr": its letters change their case as in Turkish, though none of them tells */
+  /** "tr": upper and lower case follow Turkish rules, although the text has no letter that only Turkish uses */
   textLanguage?: string
 }
 
@@ -633,7 +633,7 @@ export interface Rect {
 }
 
 export interface Matrix {
-  /** x' = m00 x + m01 y + m02, y' = m10 x + m11 y + m12 */
+  /** x' = m00 * x + m01 * y + m02 and y' = m10 * x + m11 * y + m12 */
   m00: number
   m01: number
   m02: number
@@ -732,15 +732,15 @@ export type NoiseType = 'MONOTONE' | 'DUOTONE' | 'MULTITONE'
 
 export interface Paint {
   type?: PaintType
-  /** of a SOLID paint always alpha 1: its transparency is opacity */
+  /** the alpha value of a SOLID paint is always 1, and `opacity` says how transparent it is */
   color?: Color
   opacity?: number
   visible?: boolean
   blendMode?: BlendMode
   stops?: ColorStop[]
-  /** in the layer's unit box */
+  /** relative to the layer's box, whose sides have the length 1 */
   transform?: Matrix
-  /** VIDEO: the poster frame; an animated image: its first frame */
+  /** for a VIDEO its poster frame, for an animated image its first frame */
   image?: Image
   imageThumbnail?: Image
   imageScaleMode?: ImageScaleMode
@@ -756,15 +756,15 @@ export interface Paint {
   opacityVar?: VariableData
   video?: Video
   sourceNodeId?: GUID
-  /** both axes, when patternSpacing is absent */
+  /** the spacing on both axes if patternSpacing is absent */
   spacing?: number
   patternTileType?: PatternTileType
   verticalAlignment?: PatternAlignment
   horizontalAlignment?: PatternAlignment
   noiseType?: NoiseType
-  /** absent 1 */
+  /** absent: 1 */
   density?: number
-  /** absent 0.5, 0.5 */
+  /** absent: 0.5, 0.5 */
   noiseSize?: Vector
   patternSpacing?: Vector
   customEffectId?: CodeComponentId
@@ -794,7 +794,7 @@ export interface Effect {
   type?: EffectType
   color?: Color
   offset?: Vector
-  /** GLASS: frost */
+  /** for GLASS the value that the panel calls frost */
   radius?: number
   visible?: boolean
   blendMode?: BlendMode
@@ -806,7 +806,7 @@ export interface Effect {
   xVar?: VariableData
   yVar?: VariableData
   blurOpType?: BlurOpType
-  /** in the layer's unit box, absent 0.5, 0 */
+  /** relative to the layer's box, whose sides have the length 1; absent: 0.5, 0 */
   startOffset?: Vector
   startRadius?: number
   noiseSize?: Vector
@@ -815,18 +815,18 @@ export interface Effect {
   density?: number
   noiseType?: NoiseType
   opacity?: number
-  /** in the layer's unit box, absent 0.5, 1 */
+  /** relative to the layer's box, whose sides have the length 1; absent: 0.5, 1 */
   endOffset?: Vector
   seed?: number
-  /** shown as depth */
+  /** the panel calls it depth */
   refractionRadius?: number
   /** degrees */
   specularAngle?: number
   specularIntensity?: number
-  /** always 1; above 1 marks an older form of GLASS */
+  /** always write 1; a greater value marks the older form of GLASS, which readers convert */
   bevelSize?: number
   chromaticAberration?: number
-  /** shown as splay */
+  /** the panel calls it splay */
   reflectionDistance?: number
   refractionIntensity?: number
   customEffectId?: CodeComponentId
@@ -956,7 +956,7 @@ export interface FontName {
 }
 
 export interface FontVariation {
-  /** four letters as a big-endian number */
+  /** the four characters of the tag, such as "wght", as a big-endian number */
   axisTag?: number
   axisName?: string
   value?: number
@@ -970,10 +970,10 @@ export interface Hyperlink {
 
 export interface TextData {
   characters?: string
-  /** per UTF-16 unit; 0 and units past the end: the node's own style */
+  /** the styleID of each UTF-16 code unit; 0 or no entry: the style of the node */
   characterStyleIDs?: number[]
   styleOverrideTable?: NodeChange[]
-  /** one per paragraph */
+  /** one entry for each paragraph */
   lines?: TextLineData[]
 }
 
@@ -1007,7 +1007,7 @@ export interface DerivedTextData {
   truncatedHeight?: number
   logicalIndexToCharacterOffsetMap?: number[]
   derivedLines?: DerivedTextLineData[]
-  /** names the words, type and box that this was set from */
+  /** identifies the text, type settings and box size that this layout was computed from */
   source?: string
 }
 
@@ -1053,7 +1053,7 @@ export interface FontMetaData {
 }
 
 export interface HyperlinkBox {
-  /** in the text layer's own space */
+  /** in the coordinates of the text layer */
   bounds?: Rect
   url?: string
   guid?: GUID
@@ -1093,7 +1093,7 @@ export interface PrototypeEvent {
   /** seconds */
   interactionDuration?: number
   keyTrigger?: KeyTrigger
-  /** seconds; absent or 0: 0.8 */
+  /** seconds; absent or 0 means 0.8 */
   transitionTimeout?: number
   mediaHitTime?: number
   transitionTimeoutVar?: VariableData
@@ -1181,7 +1181,7 @@ export type AnimationTimelineAction = 'PLAY' | 'PAUSE' | 'SKIP_TO'
 export interface PrototypeAction {
   transitionNodeID?: GUID
   transitionType?: TransitionType
-  /** seconds; absent or 0: 0.3 */
+  /** seconds; absent or 0 means 0.3 */
   transitionDuration?: number
   easingType?: EasingType
   transitionTimeout?: number
@@ -1191,7 +1191,7 @@ export interface PrototypeAction {
   overlayRelativePosition?: Vector
   navigationType?: NavigationType
   transitionPreserveScroll?: boolean
-  /** x1, y1, x2, y2 of a custom curve; mass, stiffness, damping, 0 of a spring */
+  /** for a custom curve x1, y1, x2, y2; for a spring mass, stiffness, damping, 0 */
   easingFunction?: number[]
   extraScrollOffset?: Vector
   openUrlInNewTab?: boolean
@@ -1220,7 +1220,7 @@ export interface PrototypeAction {
 
 export interface ConditionalActions {
   actions?: PrototypeAction[]
-  /** absent: the else branch */
+  /** absent for the else branch */
   condition?: VariableData
 }
 
@@ -1284,7 +1284,7 @@ export interface GUIDGridTrackSizeMapEntry {
 
 export interface GridTrackSize {
   minSizing?: GridTrackSizingFunction
-  /** read first; write both alike */
+  /** readers prefer it to minSizing; write the same value to both */
   maxSizing?: GridTrackSizingFunction
 }
 
@@ -1340,7 +1340,7 @@ export type VariableDataType =
 
 export interface VariableData {
   value?: VariableAnyValue
-  /** names the field of value that is set */
+  /** says which field of `value` is set */
   dataType?: VariableDataType
   resolvedDataType?: VariableResolvedDataType
 }
@@ -1348,7 +1348,7 @@ export interface VariableData {
 export interface VariableAnyValue {
   boolValue?: boolean
   textValue?: string
-  /** TIMING: milliseconds */
+  /** for a TIMING variable in milliseconds */
   floatValue?: number
   alias?: VariableID
   colorValue?: Color
@@ -1541,7 +1541,7 @@ export interface GeneratedAnimationPreset {
   sortPosition?: string
 }
 
-/** easingValue is set for CUSTOM_CUBIC and CUSTOM_SPRING only. */
+/** The easing of an animation. Only CUSTOM_CUBIC and CUSTOM_SPRING have an easingValue. */
 export interface EasingData {
   easingType?: EasingType
   easingValue?: TransitionEasingAnyValue
@@ -1899,7 +1899,7 @@ export interface SymbolLink {
 
 export interface SymbolData {
   symbolID?: GUID
-  /** one entry per layer, named by its guidPath; an empty path is the instance itself */
+  /** one entry for each changed layer, identified by guidPath; an empty path means the instance itself */
   symbolOverrides?: NodeChange[]
   uniformScaleFactor?: number
 }
@@ -1987,7 +1987,7 @@ export interface SectionStatusInfo {
 export interface Annotation {
   label?: string
   properties?: AnnotationProperty[]
-  /** Markdown; readers take it before label */
+  /** Markdown; readers prefer it to label */
   labelV2?: string
   categoryId?: GUID
 }
@@ -2152,7 +2152,7 @@ export interface VideoPlayback {
   endTimeMs?: number
 }
 
-/** Names kept free for records to come. */
+/** Names reserved for future records. */
 export interface Reserved1 {}
 
 export interface Reserved2 {}
