@@ -33,8 +33,8 @@ export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
 export const dropEmptied = (write: Write, left: ReadonlySet<DocNode>): void => removeEmptied(write, left)
 
 /**
- * Returns the layer whose paints stand for a shape. Groups, repeats and frames without a visible fill pass on to their
- * frontmost visible child.
+ * Returns the layer whose paints represent a shape: the shape itself, or the frontmost visible child of a group, repeat
+ * or frame without a visible fill.
  */
 function painterOf(layer: Layer): Layer {
   const isGround = isDesign(shownKind(layer)) && layer.get('fillPaints').some(isShown)

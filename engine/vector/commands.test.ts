@@ -141,7 +141,7 @@ const scenes: Record<string, Drawn[]> = {
 describe.each(Object.entries(scenes))('%s', (_name, layers) => {
   const stroked = JSON.stringify(layers).includes('strokePaints')
   it.each(stroked ? (['FLATTEN', 'OUTLINE_STROKE'] as const) : (['FLATTEN'] as const))(
-    'looks the same after %s and comes back',
+    'looks the same after %s and is restored by undo',
     (command) => {
       const engine = engineOf(kit, layers)
       const before = picture(engine)
@@ -161,36 +161,30 @@ describe.each(Object.entries(scenes))('%s', (_name, layers) => {
 it.each([
   ['LINE', { w: 140, h: 0, y: 60 }, 10],
   ['ELLIPSE', { w: 140, h: 90 }, 40],
-] as const)(
-  'a %s of varying width has a few points once it is outlined, and the same look',
-  (type, box, most) => {
-    const variableWidthPoints = [0, 0.5, 1].map((position) => {
-      const side = 0.5 - Math.abs(position - 0.5)
-      return { position, ascent: side, descent: side }
-    })
-    const stroke: Drawn = { strokePaints: blue, strokeWeight: 16, strokeAlign: 'CENTER', variableWidthPoints }
-    const engine = engineOf(kit, [{ type, ...box, ...stroke, fillPaints: [] }])
-    const before = picture(engine)
-    const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
-    expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBeLessThanOrEqual(most)
-    expect(different(before, picture(engine))).toBe(0)
-  },
-)
+] as const)('outlining a %s of varying width gives few points and the same appearance', (type, box, most) => {
+  const variableWidthPoints = [0, 0.5, 1].map((position) => {
+    const side = 0.5 - Math.abs(position - 0.5)
+    return { position, ascent: side, descent: side }
+  })
+  const stroke: Drawn = { strokePaints: blue, strokeWeight: 16, strokeAlign: 'CENTER', variableWidthPoints }
+  const engine = engineOf(kit, [{ type, ...box, ...stroke, fillPaints: [] }])
+  const before = picture(engine)
+  const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
+  expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBeLessThanOrEqual(most)
+  expect(different(before, picture(engine))).toBe(0)
+})
 
 it.each([
   ['circle', { type: 'ELLIPSE' }, 4 + 4],
   ['box with round corners', { cornerRadius: 20 }, 8 + 8],
-] as const)(
-  'a %s has no more points than people would give it once its line is outlined',
-  (_, shape, count) => {
-    const stroke: Drawn = { strokePaints: blue, strokeWeight: 8, strokeAlign: 'CENTER' }
-    const engine = engineOf(kit, [{ w: 100, h: 100, ...shape, ...stroke }], [])
-    const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
-    expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBe(count)
-  },
-)
+] as const)('outlining the stroke of a %s gives no needless points', (_, shape, count) => {
+  const stroke: Drawn = { strokePaints: blue, strokeWeight: 8, strokeAlign: 'CENTER' }
+  const engine = engineOf(kit, [{ w: 100, h: 100, ...shape, ...stroke }], [])
+  const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
+  expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBe(count)
+})
 
-it('a wide line around narrow bends has a few points once it is outlined', () => {
+it('outlining a wide stroke around narrow bends gives few points', () => {
   const star: Drawn = { type: 'STAR', w: 1000, h: 300, cornerRadius: 30, fillPaints: [] }
   const engine = engineOf(kit, [{ ...star, strokePaints: blue, strokeWeight: 200, strokeAlign: 'CENTER' }])
   const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
@@ -216,7 +210,7 @@ it.each(['FLATTEN', 'BOOLEAN_UNION', 'PATHFINDER_DIVIDE', 'GROUP', 'FRAME_SELECT
   },
 )
 
-describe('joined shapes', () => {
+describe('boolean shapes', () => {
   const two: Drawn[] = [
     { w: 80, h: 80, fillPaints: blue },
     { x: 40, y: 40, w: 80, h: 80, fillPaints: red },
@@ -261,7 +255,7 @@ describe('joined shapes', () => {
         strokeAlign: 'CENTER',
       },
     ],
-  ] as [string, Drawn, Drawn][])('of %s look like what is seen in them', (_, around, shape) => {
+  ] as [string, Drawn, Drawn][])('of %s look like the visible content', (_, around, shape) => {
     const piece = (x: number): Drawn => {
       const drawn = { x: 0, y: 0, w: 100, h: 100, ...shape }
       return around.type ? { x, y: 0, w: 100, h: 100, ...around, children: [drawn] } : { ...drawn, x }
@@ -273,7 +267,7 @@ describe('joined shapes', () => {
     expect(different(before, picture(engine))).toBe(0)
   })
 
-  it('are called by their operation until somebody names them', () => {
+  it('are named after their operation unless the user has renamed them', () => {
     const engine = engineOf(kit, two)
     const [shape] = runCommand(engine, 'BOOLEAN_UNION', { refs: ['1:10', '1:11'] }).created
     const name = () => engine.doc.node(shape!)?.get('name')
@@ -285,7 +279,7 @@ describe('joined shapes', () => {
   })
 
   it.each(['BOOLEAN_UNION', 'FLATTEN', 'USE_AS_MASK', 'PATHFINDER_TRIM', 'ADD_TRANSFORM_MODIFIER'] as const)(
-    '%s leaves its result where the front layer lay',
+    '%s puts its result at the index of the front layer',
     (command) => {
       const engine = engineOf(kit, [two[0], { name: 'between' }, two[1], { name: 'above' }])
       const [made] = runCommand(engine, command, { refs: ['1:12', '1:10'] }).created
@@ -293,7 +287,7 @@ describe('joined shapes', () => {
     },
   )
 
-  it('refuses what would leave nothing, and leaves everything', () => {
+  it('refuses an empty intersection and leaves the layers unchanged', () => {
     const engine = engineOf(kit, [two[0], { ...two[1], x: 200 }])
     const stored = records(engine)
     const result = runCommand(engine, 'BOOLEAN_INTERSECT', { refs: ['1:10', '1:11'] })
@@ -304,7 +298,7 @@ describe('joined shapes', () => {
     })
   })
 
-  it('masks with the backmost layer and lets go again', () => {
+  it('uses the backmost layer as a mask and removes the mask again', () => {
     const engine = engineOf(kit, two)
     runCommand(engine, 'USE_AS_MASK', { refs: ['1:11', '1:10'] })
     expect([at(engine, 10, 10), at(engine, 60, 60), at(engine, 110, 110)]).toEqual([ground, r, ground])
@@ -357,7 +351,7 @@ it.each<[string, Drawn]>([
       children: [{ type: 'ELLIPSE', w: 50, h: 50, mask: true, fillPaints: blue }, ...shapesInside],
     },
   ],
-])('dividing and trimming a shape and %s keeps the picture', (_, layer) => {
+])('dividing, trimming or merging a shape and %s keeps the appearance', (_, layer) => {
   for (const command of ['PATHFINDER_DIVIDE', 'PATHFINDER_TRIM', 'PATHFINDER_MERGE'] as const) {
     const engine = engineOf(kit, [{ w: 60, h: 60, fillPaints: blue }, layer, { y: 99, visible: false }])
     const [ground, drawn, hidden] = engine.doc.pages[0].nodes.map(({ key }) => key)
@@ -395,7 +389,7 @@ it.each<[string, Drawn[]]>([
       },
     ],
   ],
-])('%s takes another colour once it is flat', (_, layers) => {
+])('%s can be recoloured after flattening', (_, layers) => {
   const engine = engineOf(kit, layers)
   const { created } = runCommand(engine, 'FLATTEN', { refs: [engine.doc.pages[0].nodes[0].key] })
   const path = engine.doc.node(created[0])!
@@ -404,7 +398,7 @@ it.each<[string, Drawn[]]>([
   expect(pixels.filter((v, i) => i % 4 === 1 && v === 255 && pixels[i - 1] === 0).length).toBeGreaterThan(900)
 })
 
-describe('a frame in another mode', () => {
+describe('a frame in another variable mode', () => {
   const night = { r: 0, g: 0, b: 0.5, a: 1 }
   /**
    * Layer 1:11 is a frame in dark mode with a child, 1:12. Its siblings are a visible box (1:10) and a hidden box with
@@ -437,25 +431,28 @@ describe('a frame in another mode', () => {
     ['FLATTEN', ['1:11']],
     ['FLATTEN', ['1:10', '1:11', '1:13']],
     ['OUTLINE_STROKE', ['1:11', '1:13']],
-  ])('keeps its colours after %s of %s, and what is hidden stays so', (command, refs) => {
+  ])('keeps its colours after %s of %s, and leaves hidden layers unchanged', (command, refs) => {
     const engine = scene()
     const before = picture(engine)
     expect(runCommand(engine, command, { refs }).status).toBe(OK)
     expect(different(before, picture(engine))).toBeLessThan(20)
     expect(engine.doc.node('1:13')?.page).toBeTruthy()
   })
-  it.each(['BOOLEAN_UNION', 'PATHFINDER_DIVIDE'] as const)('gives them to what %s makes', (command) => {
-    const engine = scene()
-    const [made] = runCommand(engine, command, { refs: ['1:10', '1:11'] }).created
-    const colors = [engine.doc.node(made)!, ...engine.doc.node(made)!.nodes].map(
-      (node) => node.get('fillPaints')[0]?.color,
-    )
-    expect(colors).toContainEqual(night)
-  })
+  it.each(['BOOLEAN_UNION', 'PATHFINDER_DIVIDE'] as const)(
+    'passes its colours on to the result of %s',
+    (command) => {
+      const engine = scene()
+      const [made] = runCommand(engine, command, { refs: ['1:10', '1:11'] }).created
+      const colors = [engine.doc.node(made)!, ...engine.doc.node(made)!.nodes].map(
+        (node) => node.get('fillPaints')[0]?.color,
+      )
+      expect(colors).toContainEqual(night)
+    },
+  )
 })
 
 describe('repeats', () => {
-  it('of an upright line keep to the grid, and all of them count when it is joined with others', () => {
+  it('keep whole-pixel positions for a vertical line, and are all included in a boolean union', () => {
     const upright = { type: 'VECTOR', w: 0.01, h: 40, strokePaints: red, strokeWeight: 2 } as Drawn
     const engine = engineOf(kit, [
       upright,
@@ -474,7 +471,7 @@ describe('repeats', () => {
     expect(pixels()).toBe(before)
   })
 
-  it('draw copies that become real layers', () => {
+  it('can be turned into real layers', () => {
     const engine = engineOf(kit, [{ w: 20, h: 20, fillPaints: red }])
     const modifier = { repeatType: 'LINEAR', count: 4.4, offset: { x: 50, y: 0 }, unitType: 'RELATIVE' }
     const { created } = runCommand(engine, 'ADD_TRANSFORM_MODIFIER', { refs: ['1:10'], modifier })
@@ -498,7 +495,7 @@ describe('brushes', () => {
     strokeAlign: 'CENTER',
   }
 
-  it('are installed when first used, and once', () => {
+  it('are added to the file at their first use, and only once', () => {
     const engine = engineOf(kit, [line, { ...line, y: 100 }])
     for (const ref of ['1:10', '1:11']) runCommand(engine, 'SET_STROKE_BRUSH', { refs: [ref], brush: 'drop' })
     expect(hooks.calls.listBrushes?.(engine)).toMatchObject([{ name: 'Drop', type: 'STRETCH' }])
@@ -512,7 +509,7 @@ describe('brushes', () => {
     })
   })
 
-  it('keep what a layer says for itself, and leave the rest to the brush', () => {
+  it('store only the settings that a layer overrides', () => {
     const engine = engineOf(kit, [line])
     const own = () => engine.doc.node('1:10')?.get('scatterStrokeSettings')
     const refs = ['1:10']
@@ -525,7 +522,7 @@ describe('brushes', () => {
     expect(engine.doc.node('1:10')?.get('stretchStrokeSettings')).toEqual({ orientation: 'REVERSE' })
   })
 
-  it('are installed once for a name and type, whatever their artwork', () => {
+  it('are identified by name and type, not by their artwork', () => {
     const engine = engineOf(kit, [{ type: 'STAR', fillPaints: red, name: 'Ink' }])
     const install = (artwork: string, type = 'STRETCH') =>
       hooks.calls.installBrush?.(engine, { name: 'Mine', type, artwork } as never)
@@ -539,7 +536,7 @@ describe('brushes', () => {
     expect(hooks.calls.listBrushes?.(engine)).toContainEqual(expect.objectContaining({ name: 'Ink 2' }))
   })
 
-  it('leave width profiles to lines that can have one', () => {
+  it('allow width profiles only for plain strokes', () => {
     const engine = engineOf(kit, [line, { ...line, dashPattern: [4, 4] }, { ...line, strokePaints: [] }])
     const state = (ref: string) => {
       engine.select([ref])
@@ -550,7 +547,7 @@ describe('brushes', () => {
     expect(state('1:10')).toBe(0)
   })
 
-  it('are made from any shapes', () => {
+  it('can be created from any shape', () => {
     const engine = engineOf(kit, [{ type: 'STAR', fillPaints: red }, line])
     const { created } = runCommand(engine, 'CREATE_BRUSH', { refs: ['1:10'], type: 'SCATTER' })
     runCommand(engine, 'SET_STROKE_BRUSH', { refs: ['1:11'], brush: created[0], scatter: { gap: 99 } })
@@ -563,7 +560,7 @@ describe('brushes', () => {
 })
 
 describe('the path tool', () => {
-  it('previews, keeps within its range and goes back without a trace', () => {
+  it('previews a limited offset, and leaves no change or undo step when cancelled', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, x: 20, y: 20, fillPaints: red }])
     const stored = records(engine)
     const tool = (options: { op: 'state' | 'set' | 'apply' | 'cancel'; offset?: number }) =>
@@ -581,7 +578,7 @@ describe('the path tool', () => {
     expect(engine.steps.undoState().canUndo).toBe(false)
   })
 
-  it('closes on undo, and leaves its step alone when the hand or the window does something else', () => {
+  it('closes on undo, but stays open when a pointer is cancelled or the window loses focus', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
     engine.input = new CanvasInput(engine)
     const stored = records(engine)
@@ -603,7 +600,7 @@ describe('the path tool', () => {
     expect(engine.steps.undoState().undoLabel).toBe('Offset')
   })
 
-  it('fills the hole of a ring that grows by more than its radius', () => {
+  it('fills the hole of a ring that grows by more than the hole’s radius', () => {
     const arcData = { startingAngle: 0, endingAngle: 2 * Math.PI, innerRadius: 0.3 }
     const engine = engineOf(kit, [{ type: 'ELLIPSE', x: 50, y: 50, fillPaints: red, arcData }])
     runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], offset: 25, join: 'ROUND' })
@@ -650,7 +647,7 @@ describe('the path tool', () => {
     expect(reds).toEqual([0, 36])
   })
 
-  it('moves the edge of a star with round corners far out', () => {
+  it('offsets a star with round corners by a large distance', () => {
     const star = { type: 'STAR', w: 90, h: 30, count: 12, starInnerScale: 0.38, cornerRadius: 10 } as const
     const engine = engineOf(kit, [{ ...star, x: 50, y: 80, fillPaints: red }])
     runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], offset: 39, join: 'ROUND' })
@@ -658,7 +655,7 @@ describe('the path tool', () => {
     expect([Math.round(x), Math.round(y)]).toEqual([141, 101])
   })
 
-  it('stays when it is chosen again, and gives way to the other one with what it did', () => {
+  it('stays open when it is chosen again, and applies its changes when the other path tool is chosen', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
     const choose = (name: 'VECTOR_OFFSET' | 'VECTOR_SIMPLIFY') =>
       expect(runCommand(engine, name, { refs: ['1:10'] }).status).toBe(OK)
@@ -672,7 +669,7 @@ describe('the path tool', () => {
     expect(engine.doc.node('1:10')?.laid.size).toEqual({ x: 60, y: 100 })
   })
 
-  it('is no tool for programs and viewers: they give the values, or are refused', () => {
+  it('doesn’t open for scripts, which must pass all values, or for viewers', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
     const offset = (args: object) => runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], ...args })
     expect(offset({ offset: 10 })).toMatchObject({ error: { code: 'wrong-arguments' } })
@@ -686,7 +683,7 @@ describe('the path tool', () => {
     expect(offset({}).status).toBe(E_READONLY)
   })
 
-  it('keeps the form with fewer points', () => {
+  it('keeps the shape when it simplifies a circle', () => {
     const engine = engineOf(kit, [{ type: 'ELLIPSE', w: 100, h: 100, fillPaints: red }])
     const before = picture(engine)
     runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'] })
@@ -696,8 +693,8 @@ describe('the path tool', () => {
   })
 })
 
-describe('tracing a picture', () => {
-  it('lays the shapes upright over a turned layer, whose picture shows it as it lies', () => {
+describe('tracing an image', () => {
+  it('places the shapes in an unrotated frame over a rotated layer', () => {
     const turned = { m00: 0, m01: -1, m02: 60, m10: 1, m11: 0, m12: 10 }
     const engine = engineOf(kit, [{ w: 100, h: 40, transform: turned, fillPaints: blue }])
     const image = { pixels: new Uint8ClampedArray(4), width: 1, height: 1 }
@@ -709,7 +706,7 @@ describe('tracing a picture', () => {
     ])
   })
 
-  it('keeps a layer as faint as it is, and how it mixes with what lies below', () => {
+  it('keeps a layer’s opacity and blend mode', () => {
     const fillPaints: Paint[] = [{ ...blue[0], blendMode: 'MULTIPLY' }]
     const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints }])
     const pixels = new Uint8ClampedArray(20 * 20 * 4).fill(51)
@@ -720,7 +717,7 @@ describe('tracing a picture', () => {
     expect(frame.get('blendMode')).toBe('MULTIPLY')
   })
 
-  it('finds its colours and areas, and leaves nothing when it is not wanted', () => {
+  it('finds colours and areas, and leaves no changes when cancelled', () => {
     const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints: blue }])
     const stored = records(engine)
     const [width, height] = [50, 50]

@@ -71,7 +71,7 @@ export class StyleTable {
   }
 }
 
-/** Returns the fields that store a changed network while the layer keeps its box. */
+/** Returns the fields that store a changed network without changing the layer's size or position. */
 export function sameBoxFields(
   it: EngineInstance,
   layer: Layer,

@@ -19,14 +19,14 @@ function outline(isIn: (x: number, y: number) => boolean) {
   return { points, count: curves.length }
 }
 
-test('a circle is traced round, with few points', () => {
+test('a circle is traced as a smooth curve with few points', () => {
   const { points, count } = outline((x, y) => Math.hypot(x - 60, y - 58) < 43)
   const far = points.map(([x, y]) => Math.abs(Math.hypot(x - 60, y - 58) - 43))
   expect(Math.max(...far)).toBeLessThan(0.8)
   expect(count).toBeLessThan(20)
 })
 
-test('a ring that fills the picture stays round where it touches the edge', () => {
+test('a ring stays round where it touches the edge of the image', () => {
   const { points, count } = outline((x, y) => Math.abs(Math.hypot(x - 60, y - 60) - 50) < 10)
   const far = points.map(([x, y]) => Math.abs(Math.hypot(x - 60, y - 60) - 60))
   expect(Math.max(...far)).toBeLessThan(0.8)
@@ -45,7 +45,7 @@ test('sides stay straight and their corners sharp', () => {
   expect(count).toBeLessThan(12)
 })
 
-test('what reaches the edge of the picture goes on doing so', () => {
+test('a shape that is cut off by the edge of the image reaches up to this edge', () => {
   const { points } = outline((x, y) => x + y < 90)
   for (const [x, y] of [
     [0, 0],
@@ -55,7 +55,7 @@ test('what reaches the edge of the picture goes on doing so', () => {
     expect(Math.min(...points.map((p) => Math.hypot(p[0] - x, p[1] - y)))).toBeLessThan(1.6)
 })
 
-test('black and white are both shapes; what is clear stays so', () => {
+test('black and white areas become shapes, transparent ones don’t', () => {
   const pixels = new Uint8ClampedArray(60 * 20 * 4)
   for (let i = 0; i < 60 * 20; i++)
     if (i % 60 < 40) pixels.set(i % 60 < 15 ? [30, 30, 60, 255] : [240, 220, 90, 255], i * 4)

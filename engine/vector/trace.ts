@@ -336,8 +336,8 @@ function bordersIn(
       if (y < height - 1 && labels[i + width] !== own) begin(labels[i + width], x, y)
     }
   }
-  // Marks where a top edge was already followed. Outlines are followed along the pixel edges, with the area on the
-  // right.
+  // Outlines are followed along pixel edges, with the area on the right. `done` marks the top edges that were already
+  // visited, so that no outline is found twice.
   const done = new Uint8Array((width + 1) * (height + 1))
   return (label) => {
     done.fill(0)

@@ -100,7 +100,7 @@ const first = (engine: EngineInstance): DocNode => engine.doc.pages[0].nodes[0]
 const state = (engine: EngineInstance) => engine.doc.pages[0].nodes.map((n) => ({ ...n.rec }))
 
 describe('moving points', () => {
-  it('bends a corner by the side that is pulled, whichever that is', () => {
+  it('gives the handle to the segment in whose direction a corner is dragged', () => {
     const { edit, hand } = edited([box], 'BEND')
     hand.pull([
       [100, 100],
@@ -115,7 +115,7 @@ describe('moving points', () => {
     expect(left.a === corner ? left.ay : left.by).toBe(40)
   })
 
-  it('turns a shape into a path at the first change and moves nothing on release', () => {
+  it('turns a shape into a path at the first change, and keeps its position on release', () => {
     const { engine, hand } = edited([box])
     const before = state(engine)
     expect(first(engine).type).toBe('ROUNDED_RECTANGLE')
@@ -131,7 +131,7 @@ describe('moving points', () => {
     expect(state(engine)).toEqual(before)
   })
 
-  it('takes a cancelled drag back', () => {
+  it('reverts a cancelled drag', () => {
     const { engine, edit, hand } = edited([box])
     const before = state(engine)
     edit.pointer({
@@ -161,7 +161,7 @@ describe('moving points', () => {
     ['MOVE', 'CANCEL'],
     ['PEN', 'UNDO'],
     ['PEN', 'CANCEL'],
-  ])('goes on after a press with %s that %s took back', (tool, how) => {
+  ])('accepts new input after a drag with %s was ended by %s', (tool, how) => {
     const { engine, edit } = edited([box], tool)
     const input = new CanvasInput(engine)
     engine.input = input
@@ -188,7 +188,7 @@ describe('moving points', () => {
     expect(state(engine)).toEqual(before)
   })
 
-  it('leaves the points alone that a hand holds', () => {
+  it('ignores Delete while a point is being dragged', () => {
     const { engine, edit, hand } = edited([], 'PEN')
     hand.click(300, 300)
     hand.send(PointerType.DOWN, [400, 300])
@@ -199,7 +199,7 @@ describe('moving points', () => {
     expect(engine.steps.undoState().undoLabel).toBe('Add point')
   })
 
-  it('ends the path of the pen with one Escape, and drawing with another', () => {
+  it('ends the pen’s path with the first Escape, and the edit with the second', () => {
     const { engine, edit, hand } = edited([box], 'PEN')
     engine.setTool('PEN')
     engine.setMode(edit)
@@ -210,7 +210,7 @@ describe('moving points', () => {
     expect([engine.mode, engine.tool]).toEqual([null, 'MOVE'])
   })
 
-  it('catches on ruler guides, and on the points of paths nearby', () => {
+  it('snaps to ruler guides and to the points of nearby paths', () => {
     const star: Drawn = { type: 'REGULAR_POLYGON', x: 300, y: 40, w: 60, h: 60 }
     const { engine, edit, hand } = edited([box, star])
     edit.paths.pop()
@@ -242,7 +242,7 @@ describe('moving points', () => {
     ['MOVE', 250.3, 250],
     ['PEN', 251.2, 251],
     ['PEN', 250.3, 250],
-  ])('where the pixels show, %s puts a point on the one under the pointer, %d', (tool, x, lands) => {
+  ])('snaps a point to whole pixels when the pixel grid is visible: %s at %d', (tool, x, lands) => {
     const near: Drawn = { x: 250, y: 300, w: 50, h: 50 }
     const { engine, edit, hand } = edited([box, near], tool)
     edit.paths.pop()
@@ -259,7 +259,7 @@ describe('moving points', () => {
     expect(onPage(engine, first(engine))).toEqual([100, 100, lands, 220])
   })
 
-  it('selects what a drawn line encloses', () => {
+  it('selects the points inside a lasso', () => {
     const { edit, hand } = edited([box], 'LASSO')
     const around = [
       [90, 90],
@@ -285,7 +285,7 @@ describe('moving points', () => {
     expect(chosen()).toHaveLength(3)
   })
 
-  it('selects points, not layers, by the commands that select', () => {
+  it('applies selection commands to points, not to layers', () => {
     const { engine, edit, hand } = edited([box, { ...box, x: 400 }])
     const chosen = () => edit.paths.map((path) => path.vertices.size)
     runCommand(engine, 'SELECT_ALL')
@@ -308,7 +308,7 @@ describe('moving points', () => {
     expect(engine.mode).toBeNull()
   })
 
-  it('ends when a command selects something else, so that Delete means that', () => {
+  it('ends when a command selects another layer, which Delete then removes', () => {
     const { engine, edit } = edited([box])
     engine.choose([edit.paths[0].node.key])
     engine.setMode(edit)
@@ -320,7 +320,7 @@ describe('moving points', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(0)
   })
 
-  it('ends when undo takes back what was done to another layer', () => {
+  it('ends when undo restores the selection of another layer', () => {
     const { engine, edit, hand } = edited([box, { ...box, x: 400 }])
     const [own, other] = engine.doc.pages[0].nodes.map(({ key }) => key)
     engine.choose([other])
@@ -337,7 +337,7 @@ describe('moving points', () => {
     expect([engine.mode, engine.selection]).toEqual([null, [other]])
   })
 
-  it('selects by a marquee, deletes with and without healing, and drops an emptied layer', () => {
+  it('selects points with a rectangle, deletes them with and without healing, and removes an empty layer', () => {
     const { engine, edit, hand } = edited([{ ...box, type: 'ELLIPSE' }])
     hand.pull([
       [190, 90],
@@ -357,7 +357,7 @@ describe('moving points', () => {
 })
 
 describe('the pen', () => {
-  it('draws a closed shape that is filled, one step a point', () => {
+  it('draws a closed, filled shape with one undo step per point', () => {
     const { engine, edit, hand } = edited([], 'PEN')
     hand.click(10, 10).click(110, 10)
     hand.pull([
@@ -376,7 +376,7 @@ describe('the pen', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(0)
   })
 
-  it('goes on from the point before when its last one is taken back, and from that one when it is back', () => {
+  it('continues from the last remaining point after undo and redo', () => {
     const { engine, edit, hand } = edited([], 'PEN')
     const undone = (redo = false) => {
       engine.steps.undo(0, redo)
@@ -395,7 +395,7 @@ describe('the pen', () => {
     expect(edit.running).toBeNull()
   })
 
-  it('stays at hand when its first point is taken back', () => {
+  it('stays the current tool when its first point is undone', () => {
     const { engine, hand } = edited([], 'PEN')
     engine.setTool('PEN')
     hand.click(10, 10)
@@ -404,7 +404,7 @@ describe('the pen', () => {
     expect([engine.mode, engine.tool, engine.steps.undoState().redoLabel]).toEqual([null, 'PEN', 'Add point'])
   })
 
-  it('leaves no trace of a first point that nothing followed', () => {
+  it('leaves no layer and no undo step for a path with a single point', () => {
     const { engine, edit, hand } = edited([], 'PEN')
     engine.setMode(edit)
     hand.click(10, 10)
@@ -414,7 +414,7 @@ describe('the pen', () => {
     expect(engine.doc.pages[0].nodes).toHaveLength(0)
   })
 
-  it('draws in a row where it is pressed, and the row makes room for that once it is done', () => {
+  it('draws at the pointer in a frame with auto layout, which positions the path once it is finished', () => {
     const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', w: 400 } as const
     const engine = engineOf(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
     const edit = new VectorEdit(engine, []).withTool('PEN')
@@ -434,7 +434,7 @@ describe('the pen', () => {
     expect(onPage(engine, node)).toEqual([110, 0, 150, 0])
   })
 
-  it('leaves a path in its row also after a point was taken back, which still can come again', () => {
+  it('keeps a path in the auto layout after a point was undone, and can redo this point', () => {
     const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', w: 400 } as const
     const engine = engineOf(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
     const edit = new VectorEdit(engine, []).withTool('PEN')
@@ -447,7 +447,7 @@ describe('the pen', () => {
     expect(onPage(engine, first(engine).nodes[1])).toEqual([110, 0, 150, 40])
   })
 
-  it('goes on from an open end and splits a segment it presses', () => {
+  it('continues a path from an open end, and splits a clicked segment', () => {
     const { engine, edit, hand } = edited(
       [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] }],
       'PEN',
@@ -459,8 +459,8 @@ describe('the pen', () => {
   })
 })
 
-describe('drawing by hand', () => {
-  it('keeps a stroke as far as it was drawn when another window comes up, and one undo takes it back', () => {
+describe('freehand drawing', () => {
+  it('keeps an unfinished stroke when the window loses focus, as one undo step', () => {
     const engine = engineOf(kit, [])
     const hands = new CanvasInput(engine)
     engine.input = hands
@@ -503,7 +503,7 @@ describe('other tools', () => {
     expect(onPage(engine, first(engine))).toEqual([100, 100, 200, 200])
   })
 
-  it('cuts a filled shape in two closed halves', () => {
+  it('cuts a filled shape into two closed halves', () => {
     const { edit, hand } = edited([box], 'CUT')
     hand.pull([
       [150, 50],
@@ -512,7 +512,7 @@ describe('other tools', () => {
     expect(edit.paths[0].net.regions).toHaveLength(2)
   })
 
-  it('stops inside a filled shape without taking its fill, and opens a mere line there', () => {
+  it('keeps a filled shape whole if the cut ends inside it, and opens an unfilled one', () => {
     const line = { ...box, x: 300, fillPaints: [], strokePaints: [solid(0, 0, 1)] }
     const { engine, edit, hand } = edited([box, line], 'CUT')
     for (const x of [150, 350])
@@ -528,7 +528,7 @@ describe('other tools', () => {
     ])
   })
 
-  it('erases what the disc covers and leaves open ends', () => {
+  it('erases the part of a path under the eraser and leaves open ends', () => {
     const { edit, hand } = edited([box], 'ERASE')
     hand.click(150, 100)
     const { net } = edit.paths[0]
@@ -569,7 +569,7 @@ describe('other tools', () => {
 
   it.each([
     [
-      'joins across an edge that two share, however quick the hand',
+      'merges areas across a shared edge, even if the pointer moves fast',
       [
         [110, 150],
         [290, 150],
@@ -579,13 +579,13 @@ describe('other tools', () => {
       2,
     ],
     [
-      'takes an area away and leaves the others their colours',
+      'deletes an area and keeps the colours of the others',
       [[150, 150]],
       { alt: true },
       ['-', '001', '100'],
       2,
     ],
-    ['gives a pressed area a border of its own', [[250, 150]], {}, ['100', '001', '100'], 3],
+    ['separates a clicked area from its neighbours', [[250, 150]], {}, ['100', '001', '100'], 3],
   ] as const)('the shape builder %s', (_, way, keys, seen, regions) => {
     const { engine, edit, hand } = edited([box, { ...blue, x: 200 }, { ...box, x: 300 }], 'SHAPE_BUILDER')
     hand.pull(way, keys)
@@ -593,7 +593,7 @@ describe('other tools', () => {
     expect(edit.paths.map(({ net }) => net.regions.length)).toEqual([regions])
   })
 
-  it('what the shape builder joined takes another colour', () => {
+  it('an area merged with the shape builder can be recoloured', () => {
     const { engine, hand } = edited([{ ...blue, x: 150 }, box], 'SHAPE_BUILDER')
     hand.pull([
       [220, 150],
@@ -606,7 +606,7 @@ describe('other tools', () => {
     expect(colours(engine, [120, 150], [220, 150])).toEqual(['010', '010'])
   })
 
-  it('the shape builder leaves a hole a hole', () => {
+  it('the shape builder keeps holes', () => {
     const ring = {
       ...box,
       type: 'ELLIPSE',
@@ -620,13 +620,13 @@ describe('other tools', () => {
     expect(colours(engine, [110, 150], [150, 150], [250, 150])).toEqual(['100', '-', '100'])
   })
 
-  it('fills a loop that has no paints yet at the first press', () => {
+  it('fills a closed path without paints at the first click', () => {
     const { engine, hand } = edited([{ ...box, fillPaints: [] }], 'PAINT_BUCKET')
     hand.click(150, 150)
     expect(colours(engine, [150, 150])).toEqual(['111'])
   })
 
-  it('cuts only where the knife went, and keeps colours through flattening and simplifying', () => {
+  it('cuts only the areas that the line crosses, and keeps colours after flattening and simplifying', () => {
     const engine = engineOf(kit, [box, { ...blue, y: 300 }])
     runCommand(engine, 'FLATTEN', { refs: engine.doc.pages[0].nodes.map((n) => n.key) })
     const edit = new VectorEdit(engine, [first(engine)]).withTool('CUT')
@@ -640,7 +640,7 @@ describe('other tools', () => {
     expect(colours(engine, [120, 150], [180, 150], [150, 350])).toEqual(['100', '100', '001'])
   })
 
-  it('joins each corner as its point says', () => {
+  it('draws each corner with its point’s own join style', () => {
     const stroked = {
       ...box,
       strokePaints: [solid(0, 0, 1)],
@@ -655,7 +655,7 @@ describe('other tools', () => {
     expect(colours(engine, [83, 83], [216, 83], [150, 83])).toEqual(['-', '001', '001'])
   })
 
-  it('erases a long line that a quick hand crosses', () => {
+  it('erases part of a long line even if the pointer crosses it fast', () => {
     const line: Drawn = { type: 'LINE', x: 0, y: 100, w: 5000, h: 0, strokePaints: [solid(0, 0, 0)] }
     const { edit, hand } = edited([line], 'ERASE')
     hand.pull([
@@ -665,7 +665,7 @@ describe('other tools', () => {
     expect(edit.paths[0].net.segments).toHaveLength(2)
   })
 
-  it('widens a stroke at one place', () => {
+  it('widens a stroke at one position', () => {
     const { engine, hand } = edited(
       [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)], strokeWeight: 4 }],
       'VARIABLE_WIDTH',
@@ -694,7 +694,7 @@ describe('commands on points', () => {
     return all
   }
 
-  it('places and rounds the selected points', () => {
+  it('moves the selected points and sets their corner radius', () => {
     const { engine } = selected()
     expect(runCommand(engine, 'VECTOR_SET_POINTS', { x: 300 }).status).toBe(0)
     expect(onPage(engine, first(engine))).toEqual([100, 100, 300, 200])
@@ -705,7 +705,7 @@ describe('commands on points', () => {
     expect(first(engine).type).toBe('ROUNDED_RECTANGLE')
   })
 
-  it('close a drawing of two halves, one pair of ends after the other', () => {
+  it('close a path of two halves by joining one pair of ends after the other', () => {
     const path = parsePathText('M40 0C0 0 0 80 40 80M40 80C80 80 80 0 40 0')!
     const engine = engineOf(kit, [box])
     engine.write('Draw', (write) => {
@@ -725,13 +725,13 @@ describe('commands on points', () => {
     expect(outline(first(engine)).closed).toBe(true)
   })
 
-  it('refuse without points', () => {
+  it('are refused if no points are selected', () => {
     expect(runCommand(engineOf(kit, [box]), 'VECTOR_DELETE_AND_HEAL').error).toEqual({
       code: 'nothing-selected',
     })
   })
 
-  it('join two lines into one path and split it again', () => {
+  it('join two lines into one path, which can’t be split', () => {
     const line = (x: number): Drawn => ({
       type: 'LINE',
       x,
@@ -748,7 +748,7 @@ describe('commands on points', () => {
   })
 })
 
-it('keeps an arrow’s head at the end of its path, wherever that comes to be', () => {
+it('keeps an arrowhead at the end of its path when the path gets longer or shorter', () => {
   const engine = engineOf(kit, [
     { type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] },
   ])
@@ -776,7 +776,7 @@ it('keeps an arrow’s head at the end of its path, wherever that comes to be', 
   ])
 })
 
-it('leaves a rectangle that is stroked at one side one', () => {
+it('simplifying or offsetting keeps a rectangle with a stroke on one side a rectangle', () => {
   const borders = { borderStrokeWeightsIndependent: true, borderBottomWeight: 4 }
   const engine = engineOf(kit, [
     { ...box, cornerRadius: 10, strokePaints: [solid(0, 0, 1)], ...borders } as Drawn,
@@ -788,7 +788,7 @@ it('leaves a rectangle that is stroked at one side one', () => {
   expect(onPage(engine, first(engine))).toEqual([80, 80, 220, 220])
 })
 
-it('leaves straight sides straight when it simplifies the curves between them', () => {
+it('simplifying curves keeps the straight sides between them', () => {
   const engine = engineOf(kit, [{ ...box, w: 300, cornerRadius: 30 }])
   runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0 })
   const { segments } = new EditedPath(engine, first(engine)).net
@@ -796,7 +796,7 @@ it('leaves straight sides straight when it simplifies the curves between them', 
   expect(onPage(engine, first(engine))).toEqual([100, 100, 400, 200])
 })
 
-it('bends no long side while it simplifies a blunt corner', () => {
+it('simplifying a blunt corner doesn’t bend the long sides next to it', () => {
   const engine = engineOf(kit, [box])
   const path = parsePathText('M10 80L10 70L30 10L90 10L90 80Z')!
   engine.write('Draw', (write) => {
@@ -807,7 +807,7 @@ it('bends no long side while it simplifies a blunt corner', () => {
   expect(segments.filter((s) => s.ax || s.ay || s.bx || s.by)).toEqual([])
 })
 
-it('keeps the ends of a line apart', () => {
+it('sets the caps at the start and end of a line separately', () => {
   const engine = engineOf(kit, [{ type: 'LINE', w: 40, h: 0, strokePaints: [solid(0, 0, 0)] }])
   runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], end: 'ARROW' })
   const caps = () => hooks.calls.endCaps?.(engine, '1:10')
@@ -817,7 +817,7 @@ it('keeps the ends of a line apart', () => {
   expect(first(engine).get('vectorData')).toBeUndefined()
 })
 
-it('pulls the ends of a blur about inside its layer, one step a drag', () => {
+it('moves the ends of a progressive blur within its layer, with one undo step per drag', () => {
   const blur = { type: 'FOREGROUND_BLUR', blurOpType: 'PROGRESSIVE', radius: 8 } as const
   const engine = engineOf(kit, [{ ...box, effects: [blur] }])
   expect(hooks.calls.startBlurEdit?.(engine, '1:10', 1)).toBe(-3)
@@ -877,7 +877,7 @@ describe('a gradient on the canvas', () => {
     },
   )
 
-  it('keeps its stops in order, the one in hand selected', () => {
+  it('keeps its colour stops sorted and the dragged one selected', () => {
     const { engine, hand, paint } = start('GRADIENT_LINEAR')
     const seen = () => {
       const { stop } = engine.takeEvents().findLast(({ type }) => type === 'PAINT_EDIT') as { stop?: number }
@@ -895,7 +895,7 @@ describe('a gradient on the canvas', () => {
   })
 })
 
-describe('while somebody else changes the layer', () => {
+describe('while another client changes the layer', () => {
   const stop = (position: number) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } })
   const gradient = (...positions: number[]) =>
     ({ type: 'GRADIENT_LINEAR', stops: positions.map(stop) }) as Paint
@@ -907,7 +907,7 @@ describe('while somebody else changes the layer', () => {
     ['a stop before it goes', [red, gradient(0.5, 0.75, 1), blue], [1, [0.75, 1], 1]],
     ['the stop itself goes', [red, gradient(0, 0.75, 1), blue], [1, [0, 0.75, 1], 1]],
     ['the gradient goes', [red, gradient(0, 0.25, 1)], [1, [0, 0.25, 1]]],
-  ])('“Delete” takes the selected stop of a gradient and no other: %s', (_, next, left) => {
+  ])('Delete removes only the selected colour stop of a gradient: %s', (_, next, left) => {
     const engine = engineOf(kit, [{ ...box, fillPaints: [red, all, blue] }])
     hooks.calls.startPaintEdit?.(engine, '1:10', { paints: 'fillPaints', index: 1 })
     hooks.calls.setPaintEditStop?.(engine, 1)
@@ -929,7 +929,7 @@ describe('while somebody else changes the layer', () => {
     ['one comes before it', [0, 5, 10, 20, 30, 40], [0, 5, 10, 20, 40]],
     ['it goes itself', [0, 10, 20, 40], [0, 10, 20, 40]],
     ['all move', [60, 70, 80, 90, 100], [60, 70, 80, 100]],
-  ])('“Delete” takes the selected point of a path and no other: %s', (_, next, left) => {
+  ])('Delete removes only the selected point of a path: %s', (_, next, left) => {
     const { engine, edit, hand } = edited([{ x: 0, y: 0, w: 100, h: 20 }])
     const draw = (...xs: number[]) => {
       const fields = fittedFields(engine.doc, line(...xs), IDENTITY)
@@ -944,7 +944,7 @@ describe('while somebody else changes the layer', () => {
     expect(networkOf(first(engine))!.vertices.map(({ x }) => Math.round(x + m02))).toEqual(left)
   })
 
-  it('takes a point away with the pen while the last one is selected', () => {
+  it('Alt+click with the pen removes a point and clears the selection', () => {
     const { edit, hand } = edited([box], 'PEN')
     edit.paths[0].vertices.add(3)
     hand.click(100, 100, { alt: true })

@@ -38,7 +38,7 @@ const keys = { shift: false, alt: false, primary: false, ctrl: false }
 it.each([
   ['inside its box', 400, 'ArrowRight', 1],
   ['out of it, which moves all others in it', POINTS / 2, 'ArrowLeft', -1],
-] as const)('keeps only what can come back of a path whose point moves %s', (_, point, key, by) => {
+] as const)('undoing many small moves of a point needs little memory: %s', (_, point, key, by) => {
   const { engine, edit } = drawing()
   const [path] = edit.paths
   path.vertices.add(point)
@@ -58,7 +58,7 @@ it.each([
   expect(x()).toBeCloseTo(begin + by * nudges)
 })
 
-it('keeps few of the states that a drag passes through', () => {
+it('keeps few of a path’s intermediate versions during a drag', () => {
   const { engine, edit } = drawing()
   const [path] = edit.paths
   const write = engine.steps.begin('gesture', 'Move')

@@ -44,7 +44,7 @@ export class VectorEdit implements InputMode {
   readonly paths: EditedPath[]
   /** Layers created by the pen during this edit */
   readonly begun = new Set<DocNode>()
-  /** Guides, edges and points that moved points snap to. Collected once per drag. */
+  /** Snapping targets for the dragged points (guides, edges and other points), collected once per drag. */
   private lines: Snapping | null = null
   private ended = false
 
@@ -223,7 +223,7 @@ export class VectorEdit implements InputMode {
     }
   }
 
-  /** Selects all points for which `wanted` returns true. It receives whether the point is selected now. */
+  /** Selects the points for which `wanted` returns true. Its argument says whether the point is selected now. */
   private choose(wanted: (chosen: boolean) => boolean): void {
     for (const path of this.paths) {
       const before = movingVertices(path)

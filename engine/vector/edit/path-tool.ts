@@ -51,8 +51,8 @@ function simplifiedPath(path: PathData, side: number, threshold: number): PathDa
     if (curves.length < 2) return contour
     // An open path has nothing before its first curve, so its start counts as a corner.
     const turns = curves.map((c, i) => (i || closed ? turn(curves.at(i - 1)!, c) : Math.PI))
-    // Several straight lines in a row with only small turns between them count as a drawn curve, so they may be
-    // smoothed.
+    // Whether an adjoining curve is a straight line with only a small turn towards it. Several such lines in a row
+    // count as a drawn curve, which may be smoothed.
     const runsOn = (i: number, other: Curve) => other.straight && turns[i] <= CORNER
     const isLine = curves.map((c, i) => {
       const next = (i + 1) % curves.length
@@ -362,7 +362,7 @@ export function installPathTool(hooks: Hooks): void {
           return
         }
         if (it.steps.open === 'gesture') throw new Failed(E_BUSY)
-        // There is no preview in which a script could set the remaining values later, so all are required.
+        // A script has no preview in which it could set the remaining values, so it must pass all of them.
         for (const name of Object.keys(values))
           if (!given.includes(name)) it.refuse({ code: 'wrong-arguments', name: `${name} is missing` })
         const sources = new Sources(nodes, kind)
