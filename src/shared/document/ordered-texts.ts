@@ -293,7 +293,8 @@ export class OrderedTexts {
    */
   canGather(incoming: Message): boolean {
     const [[key, place] = [], ...more] = typedIn(incoming)
-    return place?.field === 'textData' && more.length === 0 && this.#texts.has(key!)
+    if (place?.field !== 'textData' || more.length > 0 || !this.#texts.has(key!)) return false
+    return incoming.nodeChanges!.filter(({ textData }) => textData).length === 1
   }
 
   /**

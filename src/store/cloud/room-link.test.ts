@@ -521,6 +521,45 @@ test("receives a change again that couldn't be merged, and skips none", async ()
   expect([copy.disk.record.since, nameIn(copy)]).toEqual([1, '1'])
 })
 
+test('typed text that is merged in one go brings its images, and other texts that change with it', async () => {
+  const fetched: string[] = []
+  const copy = start(undefined, { fetchImages: async (ids) => void fetched.push(...ids) })
+  await copy.welcome(1)
+  const [typed, other] = [1, 2].map((localID) => ({ sessionID: 2, localID })) as [GUID, GUID]
+  const parentIndex = { guid: FIRST_PAGE_GUID, position: '!' }
+  const layers = [typed, other].map(
+    (guid): NodeChange => ({
+      guid,
+      phase: 'CREATED',
+      type: 'TEXT',
+      parentIndex,
+      textData: { characters: '' },
+    }),
+  )
+  await copy.frame(1, 2, 1, { nodeChanges: layers })
+  const image = { type: 'IMAGE', image: { hash: new Uint8Array(20).fill(0xab) } } as const
+  const textOf = (length: number) => ({
+    characters: 'a'.repeat(length),
+    characterStyleIDs: Array(length).fill(1),
+    styleOverrideTable: [{ styleID: 1, fillPaints: [image] }],
+  })
+  for (let length = 1; length <= 30; length++) {
+    const texts = [{ key: '', data: length === 1 ? {} : textOf(length - 1) }]
+    const nodeChanges: NodeChange[] = [{ guid: typed, textData: textOf(length) }]
+    if (length === 20) nodeChanges.push({ guid: other, textData: { characters: 'b' } })
+    const itemChanges = [{ guid: typed, field: 'textData', keys: [''], texts }]
+    const message = encodeMessage({ nodeChanges, itemChanges })
+    copy
+      .line()
+      .events.message(encodeChangeDown({ seq: length + 1, sessionID: 2, batch: length + 1, message }))
+  }
+  await idle()
+  const words = [typed, other].map((guid) => copy.disk.table.get(guid)!.textData!.characters)
+  expect(words).toEqual(['a'.repeat(30), 'b'])
+  expect(copy.disk.journal.length).toBeLessThan(10)
+  expect(new Set(fetched)).toEqual(new Set(['ab'.repeat(20)]))
+})
+
 test('a layer stays where it was dropped although a colleague changed the layer tree during the drag', async () => {
   const [page, frame, shape, made, around] = [1, 2, 3, 4, 5].map((localID) => ({
     sessionID: 1,

@@ -624,6 +624,11 @@ export class RoomLink {
       })
     }
     if (first && !isTyped(first)) return 0
+    const end = arrived.findIndex((each) => this.#knownAs(each.change) === null && !isTyped(each))
+    if (end > 0) arrived = arrived.slice(0, end)
+    // texts may be filled with images
+    const images = arrived.flatMap((each) => (each.read ? [...messageImageHashes(each.read.decoded)] : []))
+    if (images.length > 0) await host.fetchImages?.([...new Set(images)])
     const taken: { change: ChangeDown; known: number | null; echo: ReturnType<Merge['echo']> }[] = []
     const head = await host.journal(async () => {
       if (this.#stopped) return []
@@ -646,6 +651,7 @@ export class RoomLink {
     })
     if (this.#stopped) return arrived.length
     this.#head = Math.max(this.#head, head)
+    for (const { read } of arrived.slice(0, taken.length)) if (read) this.#notePlaced(head, read.decoded)
     // update the link's record only now, because it must not be ahead of the journal
     for (const { known, echo } of taken) if (known !== null) this.#noteEcho(known, echo)
     const last = taken.at(-1)
