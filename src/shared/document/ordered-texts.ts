@@ -164,9 +164,9 @@ export class OrderedTexts {
         const text = message?.nodeChanges?.[0]?.textData
         this.#texts.set(key, { text, upTo: 0, written })
       }
-      if (waiting.length > MOST_REDONE)
-        for (const [key, place] of waiting.flatMap(typedIn))
-          if (place.field === 'textData' && this.#texts.has(key)) this.#approximate.set(key, place)
+      // more changes may have been waiting when the texts were merged
+      for (const [key, place] of waiting.flatMap(typedIn))
+        if (place.field === 'textData' && this.#texts.has(key)) this.#approximate.set(key, place)
     } catch {
       this.clear()
     }

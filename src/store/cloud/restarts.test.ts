@@ -148,6 +148,17 @@ class Person {
   }
 }
 
+/** Passes messages on until all people have everybody's changes. */
+async function settle(people: readonly Person[]) {
+  for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
+    for (const person of people) {
+      person.up()
+      person.down()
+    }
+    await idle()
+  }
+}
+
 async function tableAfter(seed: number): Promise<NodeTable[]> {
   const random = seeded(seed)
   const below = (count: number) => Math.floor(random() * count)
@@ -182,13 +193,7 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
     if (random() < 0.7) await idle()
     else for (let i = below(12); i > 0; i--) await Promise.resolve()
   }
-  for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
-    for (const person of people) {
-      person.up()
-      person.down()
-    }
-    await idle()
-  }
+  await settle(people)
   const newcomer = NodeTable.fromMessage(newDocumentMessage())
   for (const message of [START, ...room.frames.map(({ message }) => decodeMessage(message))])
     newcomer.apply(message)
@@ -214,6 +219,70 @@ test('people whose programs end while they type in the same text have the same t
   }
   expect({ different, misnamed }).toEqual({ different: [], misnamed: [] })
 }, 2_000_000)
+
+/** Connects two people who have the same text, with functions that type in it, pass messages on and read it. */
+async function twoPeople() {
+  const room = new Room()
+  const people = [new Person(room), new Person(room)] as const
+  for (let i = 0; i < 5; i++) {
+    await idle()
+    for (const person of people) {
+      person.up()
+      person.down()
+    }
+  }
+  const type = (person: Person, from: number, to: number, letters: string) =>
+    person.copy.edit(() => typed(person.disk.table, true, from, to, letters))
+  const send = (person: Person) => {
+    while (person.road!.up.length > 0) person.up()
+  }
+  const hear = (person: Person) => {
+    while (person.road!.down.length > 0) person.down()
+  }
+  const read = () => people.map(({ disk }) => textsOf(disk.table)[0]!.textData!.characters)
+  return { people, type, send, hear, read }
+}
+
+test('a program that ends after it read along still tells its own characters from others', async () => {
+  const { people, type, send, hear, read } = await twoPeople()
+  const [writer, reader] = people
+  for (let i = 0; i < 20; i++) await type(writer, i, i, 'a')
+  send(writer)
+  hear(reader)
+  await idle()
+  await type(reader, 0, 0, 'x')
+  for (let i = 0; i < 2; i++) {
+    await type(writer, 20, 20, 'b')
+    send(writer)
+    hear(reader)
+    await idle()
+    if (i === 0) reader.kill(1)
+    await idle()
+  }
+  await settle(people)
+  expect(read()).toEqual(Array(2).fill(`x${'a'.repeat(20)}bb${WORDS}`))
+})
+
+test('a text for which many changes were combined is corrected although the connection breaks', async () => {
+  const { people, type, send, hear, read } = await twoPeople()
+  const [colleague, typist] = people
+  await type(colleague, 2, 2, '-')
+  send(colleague)
+  // taken together, this changes nothing in the word that the colleague changed
+  await type(typist, 0, 5, '')
+  for (const [at, letter] of [...'Hello'].entries()) await type(typist, at, at, letter)
+  for (let i = 0; i < 15; i++) await type(typist, WORDS.length + i, WORDS.length + i, '!')
+  hear(typist)
+  await idle()
+  send(typist)
+  hear(typist)
+  for (let i = 0; i < 5000 && typist.copy.link.pendingCount > 0; i++) await Promise.resolve()
+  typist.copy.link.rehello()
+  await idle()
+  await settle(people)
+  const [characters, other] = read()
+  expect(other).toBe(characters)
+})
 
 test('a layer that was wrapped in a frame is where a colleague moved it, even after a restart', async () => {
   const place = (x: number, y: number) => ({ transform: { ...IDENTITY, m02: x, m12: y } })

@@ -76,8 +76,8 @@ const MOST_AT_ONCE = 200
 /** Maximum time during which other people's typing is collected, in ms. */
 const LONGEST_GATHER = 200
 /**
- * If at least this many changes arrive together, the texts that they edit are read from the document first. Then they
- * can be merged together even if this device has no unacknowledged changes.
+ * If at least this many of the changes that arrive together edit the same text, this text is read from the document
+ * first. Then they can be merged together even if this device has no unacknowledged changes.
  */
 const MANY_AT_ONCE = 20
 
@@ -593,12 +593,35 @@ export class RoomLink {
       this.#lag = Math.min(LONGEST_GATHER, time.now() - end)
     }
     if (this.#arrived === arrived) this.#arrived = null
+    if (arrived.length >= MANY_AT_ONCE && isCurrent()) await this.#learnTyped(arrived)
     for (let at = 0; at < arrived.length && isCurrent(); ) {
       const typed = await this.#takeTyped(arrived.slice(at))
       if (typed === 0 && isCurrent()) await this.#take(arrived[at]!)
       at += typed || 1
     }
-    if (isCurrent() && this.#merge.isUnsettled) await this.#takeTyped([])
+  }
+
+  /**
+   * Reads the texts that many of the received changes edit from the document, so that these changes can be merged together
+   * even if this device has no unacknowledged changes.
+   */
+  async #learnTyped(arrived: readonly Arrived[]): Promise<void> {
+    const { host } = this
+    // after a restart the journal already contains the first changes, which the service sends again
+    if (arrived[0]!.change.seq <= this.#heard.heard) return
+    const others = arrived.filter(({ change }) => !this.#sessions.has(change.sessionID))
+    const frames = others.flatMap((each) => this.#readOnce(each)?.decoded ?? [])
+    const places = this.#merge.unknownTexts(frames, MANY_AT_ONCE)
+    if (places.length === 0) return
+    await host.journal(async (readRoom) => {
+      await this.#merge.learnTexts(places, readRoom)
+      return []
+    })
+    if (this.#stopped) return
+    // Save the texts now. Once they are merged with this device's own changes, the journal no longer contains them as they
+    // are in the room.
+    this.#keepTexts()
+    await host.save(true)
   }
 
   /**
@@ -608,23 +631,15 @@ export class RoomLink {
    */
   async #takeTyped(arrived: readonly Arrived[]): Promise<number> {
     const { host } = this
-    const [first] = arrived
     const isTyped = (each: Arrived) => {
       const read = this.#readOnce(each)
       return read !== null && this.#merge.canGather(read.decoded)
     }
-    const isNext = ({ change }: Arrived) =>
-      change.seq > Math.max(host.record.since, this.#heard.heard) && this.#knownAs(change) === null
-    if (first && !isNext(first)) return 0
-    if (first && arrived.length >= MANY_AT_ONCE && !isTyped(first) && first.read) {
-      const { decoded } = first.read
-      await host.journal(async (readRoom) => {
-        await this.#merge.learnTyped(decoded, readRoom)
-        return []
-      })
-    }
-    if (first && !isTyped(first)) return 0
-    const end = arrived.findIndex((each) => this.#knownAs(each.change) === null && !isTyped(each))
+    const isKnown = ({ change }: Arrived) => this.#knownAs(change) !== null
+    const [first] = arrived as [Arrived]
+    if (first.change.seq <= Math.max(host.record.since, this.#heard.heard)) return 0
+    if (isKnown(first) || !isTyped(first)) return 0
+    const end = arrived.findIndex((each) => !isKnown(each) && !isTyped(each))
     if (end > 0) arrived = arrived.slice(0, end)
     // texts may be filled with images
     const images = arrived.flatMap((each) => (each.read ? [...messageImageHashes(each.read.decoded)] : []))
@@ -644,10 +659,10 @@ export class RoomLink {
         }
         taken.push({ change, known, echo: known === null ? null : this.#merge.echo(known, change.seq) })
       }
-      const entries = this.#merge.gathered()
-      const [end, last] = [entries.at(-1), taken.findLast(({ known }) => known === null)]
-      if (!end || !last) return entries
-      return [...entries.slice(0, -1), { ...end, batchSeq: last.change.seq, label: frameMark(last.change) }]
+      const entry = this.#merge.gathered()
+      const last = taken.findLast(({ known }) => known === null)
+      if (!entry || !last) return entry ? [entry] : []
+      return [{ ...entry, batchSeq: last.change.seq, label: frameMark(last.change) }]
     })
     if (this.#stopped) return arrived.length
     this.#head = Math.max(this.#head, head)
@@ -667,8 +682,8 @@ export class RoomLink {
     if (seq <= record.since) return
     const mark = frameMark(change)
     const known = this.#knownAs(change)
-    if (known !== null) this.#noteEcho(known, this.#merge.echo(known, seq))
-    else {
+    const echo = known === null ? null : this.#merge.echo(known, seq)
+    if (known === null) {
       const read = this.#readOnce(arrived)
       if (read) this.#stranded.note(read.decoded)
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
@@ -677,7 +692,24 @@ export class RoomLink {
       if (read && seq <= this.#heard.heard) this.#merge.pass(read.decoded, seq)
       else if (read && !(await this.#enter(seq, mark, read))) return
     }
+    // after a restart the known texts still lack changes that the journal already contains
+    if (seq >= this.#heard.heard && this.#merge.isUnsettled && !(await this.#settleTexts())) return
+    if (known !== null) this.#noteEcho(known, echo)
     await this.#noteTaken(change)
+  }
+
+  /**
+   * Corrects texts for which changes were combined. This has to happen before the record notes their acknowledgement: after
+   * a restart only texts with unacknowledged changes are corrected. Returns false if the link was stopped meanwhile.
+   */
+  async #settleTexts(): Promise<boolean> {
+    const head = await this.host.journal(async () => {
+      const entry = this.#stopped ? null : this.#merge.gathered()
+      return entry ? [entry] : []
+    })
+    if (this.#stopped) return false
+    this.#head = Math.max(this.#head, head)
+    return true
   }
 
   async #noteTaken(change: ChangeDown): Promise<void> {

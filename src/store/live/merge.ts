@@ -145,24 +145,19 @@ function layoutOf({
   return isLayout ? rest.filter((change) => Object.keys(change).length > 1) : null
 }
 
-/** Adds sizes and positions to the last of the messages, or returns them as a message of their own if there is none. */
-function withLayout(messages: readonly Message[], layout: Message): Message[] {
-  const last = messages.at(-1)
-  if (!last) return [layout]
-  const { nodeChanges = [], itemChanges = [], overruled = [] } = layout
-  const byKey = new Map<GuidText, NodeChange>()
-  for (const change of [...nodeChanges, ...last.nodeChanges!]) {
+/** Combines messages that change fields of layers into one. Of two values of a field the last stays. */
+function combined(messages: readonly Message[]): Message {
+  const changes = new Map<GuidText, NodeChange>()
+  for (const change of messages.flatMap(({ nodeChanges = [] }) => nodeChanges)) {
     const key = guidKey(change.guid!)
-    byKey.set(key, { ...byKey.get(key), ...change })
+    changes.set(key, { ...changes.get(key), ...change })
   }
-  const all = [...(last.overruled ?? []), ...overruled]
-  const joined: Message = {
-    ...last,
-    nodeChanges: [...byKey.values()],
-    itemChanges: [...last.itemChanges!, ...itemChanges],
-    ...(all.length > 0 && { overruled: all }),
+  const overruled = messages.flatMap((each) => each.overruled ?? [])
+  return {
+    ...messageOf([...changes.values()]),
+    itemChanges: messages.flatMap(({ itemChanges = [] }) => itemChanges),
+    ...(overruled.length > 0 && { overruled }),
   }
-  return [...messages.slice(0, -1), joined]
 }
 
 /** Positions in another client's change, for the layers that this client's unacknowledged changes also move. */
@@ -404,12 +399,22 @@ export class Merge {
   }
 
   /**
-   * Reads the texts that a change edits from the journal, so that `gather` can merge it although no changes are
-   * unacknowledged.
+   * Returns the texts that at least `least` of these changes edit without changing anything else, if it isn't known yet
+   * how these texts are in the room.
    */
-  async learnTyped(frame: Message, readRoom: ReadRoom): Promise<void> {
-    const places = layoutOf(frame) ? this.#texts.unknown(frame, [frame]) : []
-    if (places.length > 0) await this.#learn(places, readRoom)
+  unknownTexts(frames: readonly Message[], least: number): TextPlace[] {
+    const found = new Map<string, TextPlace[]>()
+    for (const frame of frames)
+      for (const place of layoutOf(frame) ? this.#texts.unknown(frame, [frame]) : []) {
+        const key = guidKey(place.guid)
+        found.set(key, [...(found.get(key) ?? []), place])
+      }
+    return [...found.values()].flatMap((places) => (places.length >= least ? places[0]! : []))
+  }
+
+  /** Reads texts from the room's document. */
+  async learnTexts(places: readonly TextPlace[], readRoom: ReadRoom): Promise<void> {
+    await this.#learn(places, readRoom)
   }
 
   /** Merges a change for which `canGather` returned true. `gathered` later returns one result for all of them. */
@@ -432,8 +437,11 @@ export class Merge {
     return this.#texts.isUnsettled(this.waiting.typed())
   }
 
-  /** Returns the journal entries for all changes that `gather` has merged. */
-  gathered(): Entry[] {
+  /**
+   * Returns the journal entry for all changes that `gather` has merged, or null if there are none. It is a single entry: if a
+   * power cut left only some of several, changes that are received again could insert their characters twice.
+   */
+  gathered(): Entry | null {
     const touched = this.waiting.touched()
     const joined = this.#texts.joined(this.waiting.typed()).map(({ message, named }) => {
       // This client has renamed the layer too, and its name is kept. Undo must restore the name that the other client
@@ -452,8 +460,10 @@ export class Merge {
     this.#laid.clear()
     const kept = layout && this.#kept(encodeMessage(layout), touched, [])
     this.#forget()
-    const entries = kept ? withLayout(joined, decodeMessage(kept)) : joined
-    return entries.map((decoded) => ({ kind: 'remote', message: encodeMessage(decoded), decoded }))
+    const messages = kept ? [decodeMessage(kept), ...joined] : joined
+    if (messages.length === 0) return null
+    const decoded = combined(messages)
+    return { kind: 'remote', message: encodeMessage(decoded), decoded }
   }
 
   /** Returns the layers that another client moves, and that this client has deleted, restored and then moved. */
