@@ -28,8 +28,9 @@ type Fields = Partial<NodeChange>
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 
 /**
- * Binds a variable to a target of a layer, or takes the binding away for null. The plain value beside it is the one
- * shown at that moment, so that nothing jumps when the variable can't be had. False: the layer can't take it.
+ * Binds a variable to a field, paint, effect or property of a layer, or removes the binding if the variable is null.
+ * Also stores the variable's current value, so that the layer looks the same if the variable becomes unavailable.
+ * Returns false if the layer doesn't have the target.
  */
 function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variable | null): boolean {
   const write = it.steps.write!
@@ -76,7 +77,10 @@ function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variab
   }
 }
 
-/** What an instance shows of its component already is no change of its own. */
+/**
+ * Writes fields to a layer. Inside an instance, writes them only if they differ from what the main component gives,
+ * because they would otherwise count as overrides.
+ */
 function putDown(it: EngineInstance, layer: Layer, fields: Fields) {
   const shown = recordOf(layer) as Record<string, unknown>
   const given = checkedFields(fields as Record<string, unknown>)
@@ -88,11 +92,11 @@ const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
 
 function canTake(layer: Layer, field: string): boolean {
   if (OF_TEXT.test(field)) return isText(layer.get('type'))
-  // where layers lie inside an instance is the component's business
+  // The main component determines the position and size of layers in its instances
   return !(layer.holder && FIELDS_OF[field as 'WIDTH']?.includes('transform'))
 }
 
-/** What decides a field other than a component's property. */
+/** Returns the variable or expression bound to a field, but not a component property. */
 const bindingOf = (rec: Readonly<NodeChange>, field: string) =>
   rec.parameterConsumptionMap?.entries?.find(
     ({ variableField, variableData }) => variableField === field && !variableData?.value?.propRefValue,
@@ -124,13 +128,13 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
       const textData = takenByWords(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
       if (textData) plain = { ...plain, textData }
     }
-    // a side that follows its content or its container would never show the variable
+    // A size that adapts to the content or the parent would hide the variable, so it is changed to a fixed size
     if (plain.size) {
       const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }
       Object.assign(plain, hooks.resized(layer, plain.size, axes))
     }
   }
-  // in an instance the plain value also hides the component's binding
+  // In an instance, the plain value also overrides the main component's binding
   else
     for (const name of FIELDS_OF[field as 'WIDTH'] ?? [])
       (plain as Record<string, unknown>)[name] = shown[name]
@@ -176,7 +180,7 @@ function bindPaint(
   } else {
     const opacity = typeof value === 'number' ? Math.min(100, Math.max(0, value)) / 100 : paint.opacity
     paint = { ...paint, opacity, opacityVar: bound }
-    // the colour may have been detached while this variable still gave the opacity
+    // The colour may have been detached earlier, while the opacity was still bound to this variable
     if (!variable && !paint.colorVar) paint = withPlainColor(paint)
   }
   paints[index] = paint
@@ -189,13 +193,13 @@ function bindPaint(
   return true
 }
 
-/** A paint as it shows, whatever its variables give elsewhere. */
+/** Returns a paint without its variables. It keeps its current colour and opacity. */
 export function unboundPaint(paint: Paint): Paint {
   const { colorVar, opacityVar, stopsVar, ...plain } = paint
   return colorVar || opacityVar || stopsVar ? withPlainColor(plain) : paint
 }
 
-/** Only a variable's colour has an alpha of its own: without one the paint's opacity says all. */
+/** Moves a colour's own alpha into the paint's opacity. Only colours from variables have an alpha value. */
 function withPlainColor(paint: Paint): Paint {
   const { color, opacity = 1, opacityVar } = paint
   if (!color || color.a >= 1 || opacityVar) return paint
@@ -207,7 +211,7 @@ const TARGET = {
   target: text('a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"'),
 }
 
-/** Without an `id` the binding goes. */
+/** Runs the commands that bind a variable to layers. Removes the binding if `id` is null. */
 function run(it: EngineInstance, name: string, refs: readonly string[], id: string | null) {
   const target = parseTarget(name)
   if (!target) it.refuse({ code: 'no-such-field', name })

@@ -34,7 +34,7 @@ const NAME = { name: optional(text()) }
 
 const textOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
 
-/** The next free "Mode 2". */
+/** Returns the next unused name, such as "Mode 2". */
 function modeName(collection: Collection): string {
   const names = new Set(collection.modes.map(({ name }) => name))
   let n = collection.modes.length + 1
@@ -42,7 +42,10 @@ function modeName(collection: Collection): string {
   return `Mode ${n}`
 }
 
-/** Modes of an extension come from the collection it extends; those whose source is gone are its own. */
+/**
+ * Whether a mode of an extended collection comes from its parent. If the parent's mode was deleted, the mode belongs to
+ * the extension itself.
+ */
 function isInherited(collection: Collection, mode: string): boolean {
   const from = collection.modes.find(({ id }) => id === mode)?.parentMode
   return !!from && !!collection.parentCollection?.modes.some(({ id }) => id === from)
@@ -54,14 +57,14 @@ function needMode(it: EngineInstance, collection: Collection, mode: string) {
   return found
 }
 
-/** Gives a collection its modes, and every collection that extends it what follows from them. */
+/** Sets a collection's modes and updates all collections that extend it. */
 function setModes(it: EngineInstance, node: DocNode, modes: VariableSetMode[]) {
   it.steps.write!.set(node, { variableSetModes: modes })
   it.settle()
   for (const extension of extensionsOf(it.doc, node)) followParent(it, extension, node)
 }
 
-/** Without `from` the new mode gets the first one's values. */
+/** Adds a mode that copies the values of the mode `from`, or of the first mode. */
 function addMode(it: EngineInstance, id: string, name: string | undefined, from?: string): string[] {
   const { node, collection } = needCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
@@ -83,7 +86,7 @@ function addMode(it: EngineInstance, id: string, name: string | undefined, from?
   return [textOf(guid)]
 }
 
-/** Short lists: fresh keys in order are as good as fitting ones. */
+/** Assigns new sort positions to all modes, which is simpler than inserting one and just as good for short lists. */
 const withKeys = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
   modes.map((mode, i) => ({ ...mode, sortPosition: String.fromCharCode(33 + i) }))
 
@@ -113,7 +116,10 @@ function remove(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>
   takeAway(it, node, left.length > 0)
 }
 
-/** With what extends it. An extension that layers have chosen goes on giving them its values. */
+/**
+ * Deletes a collection and all that extend it. A collection whose variables are still used, or an extension whose modes
+ * layers use, is only marked as deleted and keeps providing its values.
+ */
 function takeAway(it: EngineInstance, node: DocNode, stillShown: boolean) {
   for (const extension of extensionsOf(it.doc, node)) takeAway(it, extension, stillShown)
   const shelf = shelfOf(it.doc)
@@ -170,7 +176,7 @@ function duplicate(it: EngineInstance, { collection: id }: Given<typeof COLLECTI
   return [copy.key]
 }
 
-/** A record for a copy that is an asset of its own. */
+/** Returns the fields for a copy of an asset, without its identity and its link to a published version. */
 export function assetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
   const { guid, phase, parentIndex, key, version, publishedVersion, publishID, libraryMoveInfo, ...rest } =
     rec

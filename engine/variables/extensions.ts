@@ -9,7 +9,7 @@ import { shelfOf } from './shelf.ts'
 
 export const sameId = (a: unknown, b: unknown) => idText(a) === idText(b)
 
-/** The collections that extend one directly. */
+/** Returns the collections that directly extend a collection. */
 export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
   const shelf = shelfOf(doc)
   return shelf
@@ -21,8 +21,8 @@ export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
 }
 
 /**
- * Brings an extension's modes up to its parent's: new ones appear, names and order follow. Those whose source is
- * gone stay as its own, with the values set for them.
+ * Updates an extended collection's modes to match its parent's: adds new modes and takes over names and order. Modes
+ * that were deleted in the parent stay with the values set for them.
  */
 export function followParent(it: EngineInstance, extension: DocNode, parent: DocNode) {
   const own = extension.rec.variableSetModes ?? []

@@ -8,7 +8,10 @@ import {
 import type { EngineInstance } from '../instance.ts'
 import { shelfOf, type Variable } from './shelf.ts'
 
-/** A value as callers give it: a literal, {alias} or {type "VARIABLE_ALIAS", id}. Refuses what doesn't fit the type. */
+/**
+ * Converts a value passed by a caller, such as a plugin: a literal, `{ alias }` or `{ type: 'VARIABLE_ALIAS', id }`.
+ * Refuses the command if the value doesn't match the variable's type.
+ */
 export function givenValue(
   it: EngineInstance,
   type: VarType,

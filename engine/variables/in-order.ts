@@ -8,11 +8,17 @@ export const byPlace = (a: DocNode, b: DocNode) =>
       ? 1
       : a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
 
-/** Collections' variables in their order, kept while they are asked for: an import does for each one it makes. */
+/**
+ * Caches the sorted variables of each collection. Without it, an import would sort the whole collection for each
+ * variable it creates.
+ */
 export class VariableOrder {
   readonly #lists = new Map<string, DocNode[]>()
 
-  /** `users`: who refers to the collection. */
+  /**
+   * Returns a collection's variables in order. `users` returns the nodes that refer to the collection, and is only
+   * called if the list isn't cached.
+   */
   of(collection: string, users: () => readonly DocNode[]): readonly DocNode[] {
     let list = this.#lists.get(collection)
     if (!list) {
@@ -22,7 +28,10 @@ export class VariableOrder {
     return list
   }
 
-  /** A variable came, went (both without `fields`) or changed these fields. */
+  /**
+   * Updates the cache after a variable was changed, created or removed. `fields` are the changed fields, or null if it
+   * was created or removed.
+   */
   follow(node: DocNode, fields: object | null, removed: boolean) {
     if (fields && !('sortPosition' in fields || 'isSoftDeleted' in fields || 'variableSetID' in fields))
       return

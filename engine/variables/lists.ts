@@ -8,11 +8,12 @@ import { type Collection, type Shelf, shelfOf } from './shelf.ts'
 
 export { byPlace }
 
-/** What commands on variables and styles share: finding them, their order, and room for new ones. */
-
 export const isLive = ({ rec }: DocNode) => !rec.isSoftDeleted
 
-/** Where variables, styles and library copies live. Documents from elsewhere may lack it. */
+/**
+ * Returns the hidden page that contains variables, styles and copies of library assets, or null if the document doesn't
+ * have it yet.
+ */
 export function internalCanvas(doc: Doc): DocNode | null {
   return (
     doc.internal ?? (doc.root?.nodes.find(({ rec }) => rec.type === 'CANVAS' && rec.internalOnly) || null)
@@ -34,7 +35,7 @@ export function ensureInternal(it: EngineInstance): DocNode {
 
 const place = (node: DocNode) => node.rec.sortPosition ?? ''
 
-/** The document's own collections in order. */
+/** Returns the document's collections in order. Includes those from libraries if `copies` is set. */
 export function collectionsOf(doc: Doc, copies = false): DocNode[] {
   return (internalCanvas(doc)?.nodes ?? [])
     .filter(
@@ -43,7 +44,7 @@ export function collectionsOf(doc: Doc, copies = false): DocNode[] {
     .sort(byPlace)
 }
 
-/** A collection's variables in order. */
+/** Returns a collection's variables in order. Includes deleted ones that are still in use if `deleted` is set. */
 export function variablesOf(shelf: Shelf, collection: string, deleted = false): readonly DocNode[] {
   if (!deleted) return shelf.order.of(collection, () => shelf.users(collection))
   return shelf
@@ -55,7 +56,10 @@ export function variablesOf(shelf: Shelf, collection: string, deleted = false): 
     .sort(byPlace)
 }
 
-/** Order keys for `count` things before the `index`th of a sorted list; equal neighbours get fresh ones first. */
+/**
+ * Returns sort positions for `count` new items before the item at `index`. If its neighbours have equal positions, all
+ * items get new ones first.
+ */
 export function roomAt(it: EngineInstance, sorted: readonly DocNode[], index: number, count = 1): string[] {
   const at = Math.max(0, Math.min(Math.floor(index), sorted.length))
   const low = at ? place(sorted[at - 1]!) : ''
@@ -67,7 +71,9 @@ export function roomAt(it: EngineInstance, sorted: readonly DocNode[], index: nu
   return taken
 }
 
-/** A node that may be written; a library's copies are changed by updates alone. */
+/**
+ * Returns a node that commands may change. Refuses nodes that came from a library, which only library updates change.
+ */
 export function needOwn(
   it: EngineInstance,
   id: unknown,
@@ -85,7 +91,10 @@ export function needCollection(it: EngineInstance, id: unknown): { node: DocNode
   return { node, collection: shelfOf(it.doc).collection(node.key)! }
 }
 
-/** Names the step of a command whose name depends on what it did; a step that others opened keeps its own. */
+/**
+ * Sets the undo label of a command whose label depends on what it did. If the command is part of a larger undo step,
+ * that step keeps its label.
+ */
 export function named(it: EngineInstance, label: string) {
   if (it.steps.open === 'call') it.steps.write!.label = label
 }

@@ -3,7 +3,10 @@ import type { NodeChange } from '../../src/shared/schema/index.ts'
 
 type Fields = Partial<NodeChange>
 
-/** Bound numbers that need the layer's place or shape to become fields. */
+/**
+ * Converts a variable's value to layer fields for targets that depend on the layer's existing position or shape, such
+ * as its rotation. Returns null for other targets and unsuitable values.
+ */
 export function placedFields(field: string, value: unknown, rec: Readonly<NodeChange>): Fields | null {
   if (field === 'HYPERLINK') return typeof value === 'string' ? { hyperlink: { url: value } } : null
   if (typeof value !== 'number' || !Number.isFinite(value)) return null
@@ -15,10 +18,10 @@ export function placedFields(field: string, value: unknown, rec: Readonly<NodeCh
     case 'Y_POSITION':
       return { transform: { ...matrix, m12: value } }
     case 'ROTATION': {
-      // about the middle; what else the matrix does stays
+      // Rotates about the layer's centre and keeps scaling and mirroring
       const { x, y } = rec.size ?? { x: 0, y: 0 }
       const middle = apply(matrix, x / 2, y / 2)
-      // by its upper edge, also where it is mirrored: designs are stored with values that count so
+      // The angle is that of the layer's upper edge, even if it is mirrored, because stored designs use this convention
       const now = Math.atan2(-matrix.m10, matrix.m00)
       const turn = rotation(now - (value * Math.PI) / 180, middle.x, middle.y)
       return { transform: multiply(turn, matrix) }

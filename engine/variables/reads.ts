@@ -12,7 +12,10 @@ import { type Choice, scopeAt } from './scope.ts'
 import { type Collection, shelfOf, type Variable } from './shelf.ts'
 import { usedAmong } from './uses.ts'
 
-/** An alias in the two forms that readers know. */
+/**
+ * Converts a variable's value to the form that callers receive. References to other variables have the ID twice, as
+ * `id` and `alias`, because callers use either.
+ */
 const told = (value: VariableValue | undefined): unknown =>
   value?.kind === 'alias' ? { type: 'VARIABLE_ALIAS', id: value.id, alias: value.id } : (value?.value ?? null)
 
@@ -82,7 +85,10 @@ function variableInfo(
   }
 }
 
-/** A collection's own mode in force: behind that of an extension which was chosen. */
+/**
+ * Returns the collection's mode that applies. If a mode of an extended collection was chosen, returns the mode of this
+ * collection on which it is based.
+ */
 function modeIn({ id, defaultMode }: Collection, choice: Choice | null): string {
   if (!choice) return defaultMode
   let { mode, through }: { mode: string; through: Collection | undefined } = choice

@@ -55,10 +55,16 @@ const LOOK_AT: ReadonlyMap<string, LookAt> = new Map([
   ),
 ])
 
-/** What the record at hand refers to. Every node is looked at when a document opens, and most name one asset at most. */
+/**
+ * The references found so far in the record being read: the first one, and any others. Most records have at most one,
+ * and avoiding a set for them speeds up opening a document.
+ */
 let first: readonly string[] = NONE
 let more: Set<string> | null = null
-/** A few assets are named by thousands of layers, which share a list until another asset takes its place here. */
+/**
+ * Cache of reference lists with a single ID. Thousands of layers refer to the same few assets and can share one list.
+ * The slot is given by the ID's last eight bits.
+ */
 const named = Array.from({ length: 256 }, () => ({ sessionID: -1, localID: -1, alone: NONE }))
 
 function add(id: GUID | undefined) {
@@ -76,13 +82,19 @@ function addText(ref: string) {
   more.add(ref)
 }
 
-/** How a layer's key stands among references: libraries give out keys that may be any node's id here. */
+/**
+ * Marks a reference to a layer by its key in a component. The prefix is needed because a key from a library may equal
+ * the ID of another node in this document.
+ */
 export const keyRef = (key: string) => `@${key}`
 
-/** How a component property stands among references when a variable gives it its value, which may pick a variant. */
+/**
+ * Marks a reference to a component property whose value comes from a variable. The variable may thereby determine which
+ * variant is shown.
+ */
 export const propertyRef = (id: string) => `#${id}`
 
-/** The variables, collections, styles and components a record refers to. */
+/** Returns the IDs of all variables, collections, styles and components that a record refers to. */
 export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
   first = NONE
   look(rec)
@@ -92,7 +104,7 @@ export function assetRefs(rec: Readonly<NodeChange>): readonly string[] {
   return refs
 }
 
-/** Few fields of a record can refer to anything, and most records have few fields. */
+/** Collects the references in a record. Only looks at the few fields that can contain any. */
 function look(rec: Readonly<NodeChange>) {
   for (const field in rec) {
     const lookAt = LOOK_AT.get(field)
@@ -105,7 +117,7 @@ function lookAtInstance({ symbolID, symbolOverrides = [] }: SymbolData) {
   add(symbolID)
   for (const entry of symbolOverrides) {
     look(entry)
-    // a deleted variant's layers are still asked for by name
+    // Overrides refer to layers by key, which must still be found after their variant was deleted
     for (const key of entry.guidPath?.guids ?? []) addText(keyRef(idText(key)!))
   }
 }
@@ -130,7 +142,10 @@ function lookAtCompanions(holder: object) {
     if (name.endsWith('Var')) lookInside((holder as Record<string, VariableData>)[name])
 }
 
-/** References to assets are the records with a `guid`; a component is also a property's plain value. */
+/**
+ * Collects all references in a value. They are objects with a `guid`, or with a `guidValue` if a component is the value
+ * of a property.
+ */
 function lookInside(value: unknown) {
   if (value === null || typeof value !== 'object' || value instanceof Uint8Array) return
   if (Array.isArray(value)) {

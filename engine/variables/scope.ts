@@ -11,15 +11,15 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Collection, type Shelf, shelfOf } from './shelf.ts'
 
-/** A mode and the collection it is seen through: the variables' own, or one that extends it. */
+/** A chosen mode, with the collection it belongs to: the variables' own collection or one that extends it. */
 export interface Choice {
   mode: string
   through: Collection
 }
 
 /**
- * The modes in force at a place. Only layers that choose one make a new scope; all below share it, with the
- * values worked out there.
+ * The variable modes that apply to a layer, with the resulting values of variables. Only layers that choose a mode have
+ * a scope of their own; the layers below share it.
  */
 export class Scope {
   #choices = new Map<string, Choice | null>()
@@ -33,7 +33,10 @@ export class Scope {
     readonly map: VariableModeBySetMap | null,
   ) {}
 
-  /** Null when nothing is chosen: the collection's first mode counts. */
+  /**
+   * Returns the mode that applies to a collection, or null if none was chosen, which means the collection's default
+   * mode.
+   */
   choice(collection: string): Choice | null {
     this.#refresh()
     let choice = this.#choices.get(collection)
@@ -44,7 +47,10 @@ export class Scope {
     return choice
   }
 
-  /** What this layer itself chooses for a collection, or for one that extends it. */
+  /**
+   * Returns the mode that this layer itself chooses for a collection or one that extends it, without considering its
+   * parents.
+   */
   own(collection: string): Choice | null {
     if (!this.map) return null
     let best: Choice | null = null
@@ -59,7 +65,10 @@ export class Scope {
     return best
   }
 
-  /** With a `mode`, of the variable's collection or the one given: as if that were chosen here. */
+  /**
+   * Returns a variable's value, following references to other variables. With `mode`, returns the value as if that mode
+   * of the collection were chosen here.
+   */
   value(variable: string, mode?: string, collection?: string): Literal | null {
     this.#refresh()
     if (mode !== undefined) {
@@ -71,13 +80,13 @@ export class Scope {
     return value
   }
 
-  /** Lists of bound paints as they show here: thousands of layers hold the very same one. */
+  /** Caches lists of paints with the values of their variables. Thousands of layers may share the same list. */
   get paints(): WeakMap<readonly Paint[], Paint[]> {
     this.#refresh()
     return this.#paints
   }
 
-  /** A variable's own value here, aliases not followed. */
+  /** Returns a variable's value in the current mode without following a reference to another variable. */
   stored(variable: VariableLike): VariableValue {
     const choice = this.choice(variable.collection)
     const collection = choice?.through ?? this.shelf.collection(variable.collection)
@@ -120,10 +129,10 @@ function scopesOf(doc: Doc): Scopes {
   return own
 }
 
-/** The modes at a stored layer, its own choices among them. */
+/** Returns the variable modes that apply to a stored layer, including those it chooses itself. */
 export function scopeAt(node: DocNode | null, doc: Doc): Scope {
   const { top, at } = scopesOf(doc)
-  // only what a page shows has a place: loose nodes can hang in circles
+  // Nodes outside any page are ignored, because damaged files may contain loops of parents
   for (let up = node?.page ? node : null; up; up = up.parent) {
     const map = up.rec.variableModeBySetMap
     if (!map?.entries?.length) continue
@@ -137,7 +146,7 @@ export function scopeAt(node: DocNode | null, doc: Doc): Scope {
   return top
 }
 
-/** The scope below a layer that isn't stored where it is shown. */
+/** Returns the scope for a layer inside an instance, which has chosen the modes in `map`. */
 export function scopeWith(scope: Scope, map: VariableModeBySetMap | undefined): Scope {
   if (!map?.entries?.length) return scope
   let known = inner.get(scope)

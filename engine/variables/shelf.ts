@@ -24,34 +24,42 @@ type Rec = Readonly<NodeChange>
 export type Variable = VariableRecord<Rec>
 export type Collection = CollectionRecord<Rec>
 
-/** So many nodes between two looks at the clock. */
+/** Number of nodes to search before checking the time limit again. */
 const SEARCHED_AT_ONCE = 256
 
 /**
- * What a document's variables, styles and components are, and who refers to each. Deleted ones that are still
- * shown stay here: taking one away never changes a picture.
+ * Registry of a document's variables, styles and components, and of the nodes that use each of them. Deleted assets
+ * that are still in use stay registered, so that deleting them never changes the design.
  */
 export class Shelf implements Lookup<Variable, Collection> {
   readonly #users = new Users()
   readonly order = new VariableOrder()
   readonly #variables = new Map<string, Variable | undefined>()
   readonly #collections = new Map<string, Collection | undefined>()
-  /** Layers by the key they have in a component, where that isn't their own id. */
+  /** Layers by the key that identifies them in a component, if it differs from their own ID. */
   readonly #keyed = new Map<string, Set<DocNode>>()
   readonly #keys = new Map<DocNode, string>()
   readonly #definers = new Set<DocNode>()
   readonly #overrides = new Set<DocNode>()
-  /** No picture needs to know who refers to what: that is found out after a document shows. */
+  /**
+   * Nodes whose references haven't been read yet, or null if all have. References aren't needed to draw the document,
+   * so they are read after it is shown.
+   */
   #unsearched: Iterator<DocNode> | null
-  /** Assets that came from libraries. */
+  /** Local copies of assets from libraries. */
   readonly copies = new Set<DocNode>()
-  /** Variables that took what somebody typed as a password: fields for one show dots for it. */
+  /**
+   * IDs of variables that contain a password typed in a prototype. Password fields show dots instead of their value.
+   */
   readonly secrets = new Set<string>()
-  /** Rises with every change of a value or a mode. */
+  /** Increases whenever a variable's value or a mode changes. */
   version = 0
-  /** Rises when an asset gets or loses its key. */
+  /** Increases whenever an asset gets, changes or loses its key. */
   keyVersion = 0
-  /** How many layers and pages choose a mode: without any, moving a layer changes nothing it shows. */
+  /**
+   * Layers and pages that choose a variable mode. If there are none, moving a layer can't change the values of its
+   * variables.
+   */
   readonly choosing = new Set<DocNode>()
 
   constructor(readonly doc: Doc) {
@@ -59,12 +67,12 @@ export class Shelf implements Lookup<Variable, Collection> {
     this.#unsearched = doc.loadedWith(Trait.REFERS)
   }
 
-  /** Goes on looking for references until the time is up; answers whether all are known. */
+  /** Continues reading references until the time limit. Returns whether all have been read. */
   search(until = Number.POSITIVE_INFINITY): boolean {
     for (let count = 1; this.#unsearched; count++) {
       const next = this.#unsearched.next()
       if (next.done) this.#unsearched = null
-      // what came or changed meanwhile was followed
+      // Skip nodes whose references were already read because they changed
       else if (!next.value.refs) this.#noteRefs(next.value)
       if (count % SEARCHED_AT_ONCE === 0 && performance.now() >= until) return false
     }
@@ -76,7 +84,7 @@ export class Shelf implements Lookup<Variable, Collection> {
     return this.#users.of(id)
   }
 
-  /** A component property by its id, whoever defines it. */
+  /** Returns the component property with this ID, from whichever component defines it. */
   definition(id: string): ComponentPropDef | undefined {
     return this.definer(id)?.rec.componentPropDefs!.find((def) => idText(def.id) === id)
   }
@@ -87,7 +95,7 @@ export class Shelf implements Lookup<Variable, Collection> {
     return null
   }
 
-  /** What a node refers to. */
+  /** Returns the IDs of the assets that a node uses. */
   refs(node: DocNode): readonly string[] {
     return node.refs ?? assetRefs(node.rec)
   }
@@ -120,7 +128,7 @@ export class Shelf implements Lookup<Variable, Collection> {
     return this.#collections.get(id)
   }
 
-  /** The copy of a library's asset with this key. */
+  /** Returns the local copy of the library asset with this key, or null. */
   copyOf(key: string): DocNode | null {
     const stamp = `${this.keyVersion} ${this.copies.size}`
     if (this.#byKey?.stamp !== stamp) {
@@ -133,12 +141,12 @@ export class Shelf implements Lookup<Variable, Collection> {
   }
   #byKey: { stamp: string; nodes: ReadonlyMap<string, DocNode> } | null = null
 
-  /** The values that extensions give a variable. */
+  /** Returns the nodes in which extended collections override a variable's values. */
   overridesOf(variable: string): DocNode[] {
     return [...this.#overrides].filter(({ rec }) => idText(rec.overriddenVariableId?.guid) === variable)
   }
 
-  /** A collection with everything it extends, itself first. */
+  /** Returns a collection followed by all collections that it extends, directly or indirectly. */
   lineage(id: string): Collection[] {
     const found: Collection[] = []
     for (let at = this.collection(id); at && !found.includes(at); at = at.parentCollection) found.push(at)
@@ -150,16 +158,22 @@ export class Shelf implements Lookup<Variable, Collection> {
     return node && isStyleNode(node.rec) ? node : null
   }
 
-  /** The layers that go by a key, in an order that doesn't depend on when they came. */
+  /**
+   * Returns the layers identified by a key in a component. Their order doesn't depend on when they were added, so that
+   * it is the same for all users.
+   */
   keyed(key: string): DocNode[] {
     const first = this.doc.node(key)
     const others = [...(this.#keyed.get(key) ?? [])].sort((a, b) => compareGuids(a.guid, b.guid))
     return first && !first.rec.layerKey ? [first, ...others] : others
   }
 
-  // ---------------------------------------------------------------- keeping up
+  // ---------------------------------------------------------------- updates
 
-  /** A node came, went or changed these fields. */
+  /**
+   * Updates the registry after a node was changed, created or removed. `fields` are the changed fields, or null if it
+   * was created or removed.
+   */
   follow(node: DocNode, fields: object | null, removed: boolean) {
     if (removed) {
       this.#leave(node)
@@ -223,7 +237,7 @@ export function shelfOf(doc: Doc): Shelf {
   return shelf
 }
 
-/** Another document was loaded. */
+/** Creates a new registry after another document was loaded. */
 export function renewShelf(doc: Doc): Shelf {
   const shelf = new Shelf(doc)
   shelves.set(doc, shelf)

@@ -22,16 +22,16 @@ import type { Scope } from './scope.ts'
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
 
-/** Who knows the values of component properties around a layer. */
+/** Provides the values of the component properties that apply to a layer. */
 export interface PropertyOwner {
   /**
-   * A property's plain value; undefined leaves the layer its own. `given`: only what an instance gives it, since the
-   * layer's field is overridden.
+   * Returns a property's value, or undefined to keep the layer's own. With `given`, returns only a value set on an
+   * instance, because the layer's field is overridden.
    */
   property(id: string, given: boolean, place: Place): unknown
 }
 
-/** Where a record is shown: its modes, and the component properties around it. */
+/** The context in which a record is shown: its variable modes and component properties. */
 export class Place implements Environment {
   constructor(
     readonly scope: Scope,
@@ -49,7 +49,10 @@ export class Place implements Environment {
   }
 }
 
-/** Whether a record can look different from what it says; most can't, and cost nothing more. */
+/**
+ * Whether a record uses no styles, variables or component properties, so that its stored fields can be used directly.
+ * This is true for most records.
+ */
 export function isPlain(rec: Rec): boolean {
   return !(
     rec.parameterConsumptionMap?.entries?.length ||
@@ -73,13 +76,13 @@ function hasCompanion(holder: object): boolean {
   return false
 }
 
-/** Bindings that others build on come first. */
+/** Bindings that must be applied first, because others adjust their result. */
 const FIRST = ['CORNER_RADIUS', 'MIN_WIDTH', 'MIN_HEIGHT', 'MAX_WIDTH', 'MAX_HEIGHT', 'WIDTH', 'HEIGHT']
 const rank = ({ variableField }: VariableDataMapEntry) => (FIRST.indexOf(variableField ?? '') + 99) % 99
 
 /**
- * What styles, properties and variables lay over a record at a place; null when nothing. `fixed` names fields that
- * an instance set further out than the style or property that would give them.
+ * Returns the fields that styles, component properties and variables give a record, or null if there are none. `fixed`
+ * contains fields that an outer instance overrides; they take precedence over styles and properties.
  */
 export function shownFields(
   rec: Rec,
@@ -93,7 +96,7 @@ export function shownFields(
     const id = rec[STYLE_SLOT[slot].field]?.guid
     const style = id && place.scope.shelf.style(id)
     if (!style || depth > 0) continue
-    // a style's own bindings take the modes of whoever uses it
+    // Variables in a style use the modes of the layer that has the style
     const shown = shownFields(style.rec, new Place(place.scope), null, depth + 1)
     const content = styleContent(shown ? { ...style.rec, ...shown } : style.rec, slot)
     if (fixed && slot === 'text') for (const field of fixed) delete content[field as 'fontSize']
@@ -131,7 +134,7 @@ export function shownFields(
   return null
 }
 
-/** A text that goes by its words goes by those that it shows here. */
+/** Returns a new name for a text that is named after its content, if the content comes from a variable or property. */
 function nameByText({ textData }: Rec, shown: Fields): { name?: string } {
   const { characters } = shown.textData!
   const name = characters !== undefined && characters !== textData?.characters && nameOf(characters)
@@ -153,7 +156,7 @@ function layPaints(
 ) {
   const own = (patch[field] ?? rec[field]) as Paint[] | undefined
   if (!own?.some(isBoundPaint)) return
-  // inside a component a colour may go by a property
+  // Inside a component, colours may depend on its properties, so the cache by mode can't be used
   const known = place.owner ? null : place.scope.paints
   let shown = known?.get(own)
   if (!shown) {
@@ -187,7 +190,7 @@ function boundFields(
         rec.prototypeTextInput?.type === 'PASSWORD' &&
         place.scope.shelf.secrets.has(boundVariable(variableData) ?? '')
       const characters = isSecret ? dotsFor(text(value)) : text(value)
-      // other words have none of the styles of the old ones
+      // The styles of characters don't apply to different text
       return characters === rec.textData?.characters ? null : { textData: { characters } }
     }
   }
@@ -220,7 +223,10 @@ function shownPaint(paint: Paint, at: Environment): Paint {
   return shown
 }
 
-/** Members of an effect whose companion has another place than its own name. */
+/**
+ * Returns an effect with the values of its variables. The offset's variables are stored as `xVar` and `yVar` next to
+ * `offset`.
+ */
 function shownEffect(effect: Effect, at: Environment): Effect {
   const shown: Record<string, unknown> = { ...effect }
   for (const name in effect) {

@@ -54,7 +54,10 @@ function needOwnStyle(it: EngineInstance, id: string): DocNode {
   return style
 }
 
-/** The slot that callers name, "STROKE" for one; a style of another kind has its own. */
+/**
+ * Returns the part of a layer that a style applies to. Fill styles can apply to the fill or the stroke, which `target`
+ * decides.
+ */
 function slotFor(kind: string, target = ''): StyleSlot {
   if (kind === 'FILL') return target.toUpperCase() === 'STROKE' ? 'stroke' : 'fill'
   return STYLE_SLOTS.find((slot) => STYLE_SLOT[slot].kind === kind)!
@@ -98,7 +101,10 @@ function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
   return [style.key]
 }
 
-/** Writes reference and present content together, on the characters that are asked for in a text. */
+/**
+ * Applies a style to a layer, or to the selected characters of a text. Also copies the style's current values to the
+ * layer.
+ */
 function put(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
   it.steps.write!.setShown(layer, {
     ...styleContent(recordOf(style), slot),
@@ -129,7 +135,7 @@ function detach(it: EngineInstance, { target }: Given<typeof DETACH>, refs: read
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   for (const i of inTurns(it, layers)) {
     const layer = layers[i]!
-    // words that go by the style of their text have none to lose
+    // If the selected characters have no style of their own, the style of the whole text is detached
     if (slot === 'text' || slot === 'fill') meanAllBut(layer, STYLE_SLOT[slot].field as 'styleIdForText')
     it.steps.write!.setShown(layer, { [STYLE_SLOT[slot].field]: {} })
   }
@@ -149,17 +155,17 @@ function remove(it: EngineInstance, args: Given<typeof STYLE>) {
       const layer = entry.guidPath?.guids?.length ? layerAt(user, entry.guidPath.guids) : user
       if (layer) release(it, layer, key, entry)
     }
-    // an instance's copy of its component's look is no change of its own
+    // An instance's copy of its component's style isn't an override and can be removed without replacement
     for (const slot of isInstance ? STYLE_SLOTS : [])
       if (styleIdOf(user.rec, slot) === key) write.set(user, { [STYLE_SLOT[slot].field]: undefined })
   }
   it.settle()
-  // what still refers to it sleeps for now, or lies in a library's copy
+  // Nodes that still use the style are in deleted layers or library copies, so it is only marked as deleted
   if (shelfOf(it.doc).users(key).length) write.set(style, { isSoftDeleted: true })
   else write.remove(style)
 }
 
-/** Takes a style away from a layer, which goes on looking as it did. */
+/** Detaches a style from a layer without changing the layer's appearance. */
 function release(it: EngineInstance, layer: Layer, style: string, stored?: Readonly<NodeChange>) {
   const shown = recordOf(layer)
   const fields: Partial<NodeChange> = {}

@@ -8,7 +8,10 @@ import {
 import { BIND_TYPE, FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import type { VarType } from '../../src/shared/variables/values.ts'
 
-/** What a variable can be bound to: a field, a member of a list's item, or an instance's property. */
+/**
+ * Something that a variable can be bound to: a layer's field, a value of a paint, effect or layout grid, or a component
+ * property.
+ */
 export type Target =
   | { kind: 'field'; field: VariableField; types: readonly VarType[] }
   | {
@@ -36,7 +39,7 @@ export type Target =
 
 const LIST = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)(?:\[(\d+)\]\.color)?$/
 
-/** Fields that no panel binds, but plugins and the player do. */
+/** Fields that plugins and prototypes can bind to variables, but the design panel can't. */
 const MORE: Partial<Record<VariableField, VarType>> = {
   STAR_INNER_SCALE: 'FLOAT',
   ARC_DATA_STARTING_ANGLE: 'FLOAT',
@@ -47,7 +50,9 @@ const MORE: Partial<Record<VariableField, VarType>> = {
   HYPERLINK: 'STRING',
 }
 
-/** Null for a text that names nothing a variable can be bound to. */
+/**
+ * Parses the name of a binding target, such as "fillPaints[0].color". Returns null if no variable can be bound to it.
+ */
 export function parseTarget(text: unknown): Target | null {
   if (typeof text !== 'string') return null
   if (text.startsWith('componentProperties.')) return { kind: 'property', name: text.slice(20) }

@@ -2,13 +2,16 @@ import type { DocNode } from '../doc/node.ts'
 
 const NOBODY: readonly DocNode[] = []
 
-/** Who refers to what. Plain lists, since a document that opens enters tens of thousands of nodes at once. */
+/**
+ * Lists the nodes that use each asset. Uses arrays instead of sets, because opening a document adds tens of thousands
+ * of nodes at once.
+ */
 export class Users {
   readonly #lists = new Map<string, DocNode[]>()
-  /** Taken out of a list when it is next read, all in one pass. */
+  /** Nodes to remove from the list of each asset. They are removed together when the list is next read. */
   readonly #leaving = new Map<string, Set<DocNode>>()
 
-  /** The list may grow while it is gone through. */
+  /** Returns the nodes that use an asset. The array may grow while the caller iterates over it. */
   of(id: string): readonly DocNode[] {
     const leaving = this.#leaving.get(id)
     if (leaving) {
@@ -20,7 +23,7 @@ export class Users {
     return this.#lists.get(id) ?? NOBODY
   }
 
-  /** Says what a node refers to from now on. */
+  /** Sets the assets that a node uses and updates their lists. */
   note(node: DocNode, refs: readonly string[]) {
     const old = node.refs
     node.refs = refs

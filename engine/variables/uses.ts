@@ -4,12 +4,12 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import { shelfOf } from './shelf.ts'
 
-/** The variable that a node gives an extension's values; null for other nodes. */
+/** Returns the variable whose values a node overrides in an extended collection, or null for other nodes. */
 const overriddenBy = (node: DocNode) => idText(node.rec.overriddenVariableId?.guid)
 
 /**
- * Those of some variables that something refers to: layers, styles, instances, interactions, or other variables that
- * stay. What only hangs on variables that go too doesn't count.
+ * Returns which of the variables are used by layers, styles, instances, interactions or other variables. Uses by
+ * variables of the list that are themselves unused don't count, so that all of them can be deleted together.
  */
 export function usedAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode> {
   const shelf = shelfOf(doc)
@@ -20,7 +20,7 @@ export function usedAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode>
     for (const variable of going) {
       if (used.has(variable)) continue
       for (const user of shelf.users(variable.key)) {
-        // an extension's values are part of the variable they stand for
+        // An override in an extended collection counts as part of the variable it overrides
         const own = overriddenBy(user)
         const holder = own ? doc.node(own) : user
         if (!holder || holder === variable || (going.has(holder) && !used.has(holder))) continue
@@ -33,7 +33,10 @@ export function usedAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode>
   return used
 }
 
-/** Unused variables go; the others are hidden away and go on driving what they drive. Answers those that stayed. */
+/**
+ * Deletes unused variables. Those still in use are only marked as deleted and keep providing their values. Returns the
+ * variables still in use.
+ */
 export function removeVariables(it: EngineInstance, variables: readonly DocNode[]): DocNode[] {
   const write = it.steps.write!
   const shelf = shelfOf(it.doc)

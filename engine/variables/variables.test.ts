@@ -8,13 +8,13 @@ const [LIGHT, DARK] = ['5:200', '5:201']
 const THEME = '7:2'
 const BG = '5:20'
 
-/** Fill and corner radius as a person sees them. */
+/** Returns the visible red value of the fill and the corner radius. */
 const look = (engine: ReturnType<typeof testEngine>, id: string) => {
   const { fillPaints, cornerRadius } = engine.readNode(id)!
   return [Math.round(fillPaints![0]!.color!.r * 255), cornerRadius]
 }
 
-test('a page in another mode changes everything on it with one record', () => {
+test('changing the mode of a page changes all layers on it by writing only the page', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   expect([look(engine, '2:1'), look(engine, '2:10')]).toEqual([
     [0xf5, 8],
@@ -29,7 +29,7 @@ test('a page in another mode changes everything on it with one record', () => {
   expect(look(engine, '2:1')).toEqual([0xf5, 8])
 })
 
-test('an extension changes what it overrides, where it is chosen', () => {
+test('an extended collection changes the overridden variables where its mode is chosen', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const { created } = engine.runCommand('EXTEND_VARIABLE_COLLECTION', { collection: THEME, name: 'Brand' })
   const [brand, light] = created
@@ -48,7 +48,7 @@ test('an extension changes what it overrides, where it is chosen', () => {
   const { valuesByMode, resolvedValuesByMode } = engine.variables(brand).find(({ id }) => id === BG)!
   expect(valuesByMode).toMatchObject({ [light!]: blue, [dark]: { alias: '5:3' } })
   expect(resolvedValuesByMode).toMatchObject({ [light!]: blue, [dark]: { r: expect.closeTo(0x1e / 255) } })
-  // a mode that the parent gets reaches the extension too
+  // A mode added to the parent collection is also added to the extension
   engine.command('ADD_VARIABLE_MODE', { collection: THEME, name: 'Print' })
   expect(
     engine
@@ -58,7 +58,7 @@ test('an extension changes what it overrides, where it is chosen', () => {
   ).toEqual(['Light', 'Dark', 'Print'])
 })
 
-test('deleting a variable that is used changes no picture, and one that isn’t leaves nothing', () => {
+test('a deleted variable keeps its value where it is used and is removed completely otherwise', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   engine.command('DELETE_VARIABLES', { variables: [BG, '5:24'] })
   expect(look(engine, '2:10')).toEqual([0x1e, 16])
@@ -69,7 +69,7 @@ test('deleting a variable that is used changes no picture, and one that isn’t 
   expect(look(engine, '2:10')).toEqual([0xf5, 8])
 })
 
-test('what an extension says goes on counting when what it names is deleted', () => {
+test('an override in an extended collection still applies when the variable it refers to is deleted', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const [brand, light, dark] = engine.runCommand('EXTEND_VARIABLE_COLLECTION', { collection: THEME }).created
   const [red] = engine.runCommand('CREATE_VARIABLE', {
@@ -87,7 +87,7 @@ test('what an extension says goes on counting when what it names is deleted', ()
   expect(engine.variableCollections().map(({ name }) => name)).toEqual(['Primitives'])
 })
 
-test('a typed value wins over the variable, and what is written back unchanged ends nothing', () => {
+test("setting another value removes a variable's binding, setting the same value doesn't", () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const card = engine.readNode('2:10')!
   engine.events()
@@ -101,7 +101,7 @@ test('a typed value wins over the variable, and what is written back unchanged e
   expect(bound).toEqual(['STACK_SPACING', 'fillPaints[0].color'])
 })
 
-test('styles are followed until their look is changed by hand', () => {
+test('layers follow their style until one of its properties is changed on the layer', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
   engine.setProps(['6:2'], { fontSize: 30 })
@@ -110,14 +110,14 @@ test('styles are followed until their look is changed by hand', () => {
   expect(engine.readNode(TITLE)!.fontSize).toBe(24)
   engine.setProps([TITLE], { letterSpacing: { value: 5, units: 'PERCENT' } })
   engine.setProps(['6:2'], { fontSize: 50 })
-  // the other fields stay as they looked
+  // The fields that weren't changed keep the values of the style
   expect(engine.readNode(TITLE)).toMatchObject({
     fontSize: 24,
     letterSpacing: { value: 5 },
     styleIdForText: {},
   })
 
-  // one that is put on decides, also where it looks like a variable that was bound
+  // An applied style replaces bound variables, even if both have the same value
   engine.command('BIND_VARIABLE', { refs: [TITLE], target: 'FONT_SIZE', variable: '5:13' })
   engine.setProps(['6:2'], { fontSize: 24 })
   engine.command('APPLY_STYLE', { refs: [TITLE], style: '6:2' })
@@ -130,7 +130,7 @@ test('styles are followed until their look is changed by hand', () => {
   expect(engine.readNode('6:10')).toBe(null)
 })
 
-test('a text that is scaled leaves its style for its size alone, and keeps the style’s font variable', () => {
+test('scaling a text detaches its style, but keeps the font variable of the style', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
   const [font] = engine.runCommand('CREATE_VARIABLE', {
@@ -148,7 +148,7 @@ test('a text that is scaled leaves its style for its size alone, and keeps the s
   engine.undo()
   expect(engine.readNode(TITLE)).toMatchObject({ fontSize: 30, styleIdForText: { guid: '6:2' } })
 
-  // one that follows a font of its own goes on with that
+  // A text with its own font variable keeps it
   const [own] = engine.runCommand('CREATE_VARIABLE', {
     collection: '7:1',
     type: 'STRING',
@@ -160,7 +160,7 @@ test('a text that is scaled leaves its style for its size alone, and keeps the s
   expect([fontName!.family, parameterConsumptionMap!.entries]).toMatchObject(['Roboto', [{}]])
 })
 
-test('all words of a text take a variable’s size and family, and bold ones stay bold', () => {
+test('a variable changes the size and family of the whole text, and bold words stay bold', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
   engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })
@@ -189,7 +189,7 @@ test('all words of a text take a variable’s size and family, and bold ones sta
   })
 })
 
-test('bold words follow the variable of their text’s font in all modes, until it or they get another one', () => {
+test("bold words follow the text's font variable in all modes until either gets another font", () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
   engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })
@@ -212,7 +212,7 @@ test('bold words follow the variable of their text’s font in all modes, until 
   }
   write(0, 2, 'Inter', 'Bold')
   engine.command('BIND_VARIABLE', { ...target, variable: font })
-  // one that became bold later, in another mode's family, and one with a family of its own
+  // Characters made italic later, in the font of another mode, and characters with their own font family
   say('Roboto')
   write(2, 3, 'Roboto', 'Italic')
   write(3, 4, 'Inter', 'Regular')
@@ -229,7 +229,7 @@ test('bold words follow the variable of their text’s font in all modes, until 
   engine.setProps([TITLE], { fontName: { family: 'Mono', style: 'Bold', postscript: '' } })
   say('Roboto')
   expect(fonts()).toEqual(['Mono Bold'])
-  // the font of a text style
+  // A variable bound to the font of a text style
   engine.command('BIND_VARIABLE', { refs: ['6:2'], target: 'FONT_FAMILY', variable: font })
   engine.command('APPLY_STYLE', { refs: [TITLE], style: '6:2' })
   write(0, 2, 'Roboto', 'Italic')
@@ -237,7 +237,7 @@ test('bold words follow the variable of their text’s font in all modes, until 
   expect(fonts()).toEqual(['Lora Semi Bold', 'Lora Italic'])
 })
 
-test('a style of some words ends where those are changed by hand or it is taken off them', () => {
+test('the style of some words ends when their properties are changed or the style is detached', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
   engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' })
@@ -262,16 +262,16 @@ test('a style of some words ends where those are changed by hand or it is taken 
   )
   engine.command('SET_VARIABLE_VALUE', { variable: '5:1', mode: '5:100', value: { r: 1, g: 0, b: 0 } })
   expect([word().fillPaints![0]!.color!.r, look(engine, TITLE)[0]]).toEqual([1, 0x1e])
-  // a stretch that a refused command was meant for is forgotten
+  // A range set for a command that was refused doesn't apply to later commands
   onWord(() => expect(engine.command('DETACH_STYLE', { refs: [TITLE], target: 'GRID' })).not.toBe(OK))
   put()
   expect(engine.readNode(TITLE)!.styleIdForText).toEqual({ guid: '6:2' })
-  // words that look like the whole text lose its style with it
+  // Characters without a style of their own lose the style together with the whole text
   onWord(() => engine.command('DETACH_STYLE', { refs: [TITLE], target: 'TEXT' }))
   expect(engine.readNode(TITLE)!.styleIdForText).toEqual({})
 })
 
-test('a style made while a text is edited looks like the selected words, and a bare caret means all of them', () => {
+test('a style created while editing a text is taken from the selected words, or from the whole text at a caret', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const TITLE = '2:2'
   const make = (from: number, to: number) => {
@@ -305,7 +305,7 @@ test.each([
   expect(engine.undoState().canUndo).toBe(false)
 })
 
-test('a shape on its own stands where its variable says after opening too', () => {
+test('a shape positioned by a variable has the right position after opening the file', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const [variable] = engine.runCommand('CREATE_VARIABLE', {
     collection: THEME,
@@ -321,7 +321,7 @@ test('a shape on its own stands where its variable says after opening too', () =
   expect([engine, reopened].map((each) => each.pageBox(['9:1'])!.x)).toEqual([70, 70])
 })
 
-test('a stored shape that is upside down lies as it did where a variable says that it isn’t turned', () => {
+test('a mirrored shape from a stored file keeps its orientation when a variable sets its rotation to 0', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const [variable] = engine.runCommand('CREATE_VARIABLE', {
     collection: THEME,
@@ -335,7 +335,7 @@ test('a stored shape that is upside down lies as it did where a variable says th
   expect(engine.readNode('9:1')!.transform).toMatchObject(transform)
 })
 
-test('a layer that a variable turns is turned again once its move is undone', () => {
+test('a layer rotated by a variable keeps its rotation when a move is undone', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const made = engine.runCommand('CREATE_VARIABLE', { collection: THEME, type: 'FLOAT', value: 35 })
   const shape = layer('9:1', '0:1', '~', { size: { x: 40, y: 20 } })
@@ -347,14 +347,14 @@ test('a layer that a variable turns is turned again once its move is undone', ()
   expect(engine.readNode('9:1')!.transform).toEqual(transform)
 })
 
-test('a number larger than records can hold keeps nobody from adding modes', () => {
+test("modes can be added although a variable's number is too large to be stored", () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const huge = { collection: THEME, type: 'FLOAT', name: 'huge', value: 1e308 }
   expect(engine.command('CREATE_VARIABLE', huge)).toBe(OK)
   expect(engine.command('ADD_VARIABLE_MODE', { collection: THEME })).toBe(OK)
 })
 
-test('a variable for the left padding leaves the right one alone, also where that isn’t stored', () => {
+test("a variable for the left padding doesn't change the right one, even if that isn't stored", () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackHorizontalPadding: 24, size: { x: 98, y: 50 } }
   const nodeChanges = [layer('9:1', '0:1', '~', row), layer('9:2', '9:1', '!', { size: { x: 50, y: 50 } })]
@@ -366,7 +366,7 @@ test('a variable for the left padding leaves the right one alone, also where tha
   expect(engine.readNode('9:1')).toMatchObject({ stackHorizontalPadding: 40, stackPaddingRight: 24 })
 })
 
-test('a paint looks the same once its see-through variable is detached, and says so by its opacity', () => {
+test("detaching a translucent colour variable keeps the paint's appearance through its opacity", () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const half = { r: 1, g: 0, b: 0, a: 0.5 }
   engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: LIGHT, value: half })
@@ -376,7 +376,7 @@ test('a paint looks the same once its see-through variable is detached, and says
   expect(engine.boundVariables('2:1').map(({ target }) => target)).not.toContain('fillPaints[0].color')
 })
 
-test('a paint says the opacity it is drawn with once both its colour and its opacity are detached', () => {
+test('a paint has its visible opacity after detaching both its colour and its opacity', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const half = { r: 1, g: 0, b: 0, a: 0.5 }
   engine.command('SET_VARIABLE_VALUE', { variable: BG, mode: LIGHT, value: half })
@@ -391,7 +391,7 @@ test('a paint says the opacity it is drawn with once both its colour and its opa
   ])
 })
 
-test('redo of a deleted collection takes it away again, though a layer, its page and one in an instance have one of its modes', () => {
+test('redoing the deletion of a collection works although layers and pages use its modes', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
   const mode = engine.variableCollections().find(({ id }) => id === collection)!.modes[0]!.modeId

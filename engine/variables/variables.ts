@@ -74,14 +74,17 @@ function validName(it: EngineInstance, name: string): string {
   return clean
 }
 
-/** A clean name that no other variable of the collection has. */
+/**
+ * Returns a variable's name without superfluous spaces. Refuses the command if the name is invalid or already used in
+ * the collection.
+ */
 function freeName(it: EngineInstance, name: string, others: readonly DocNode[]): string {
   const clean = validName(it, name)
   if (others.some((node) => nameOf(node) === clean)) it.refuse({ code: 'name-taken', name: clean })
   return clean
 }
 
-/** The same for many at once. */
+/** Like `freeName`, but for several new variables, whose names must also differ from each other. */
 function freeNames(it: EngineInstance, names: readonly string[], others: readonly DocNode[]): string[] {
   const taken = new Set(others.map(nameOf))
   return names.map((name) => {
@@ -151,7 +154,7 @@ function setValue(it: EngineInstance, { variable: id, mode, value }: Given<typeo
     })
     return
   }
-  // a mode of an extension: the value stands there, whoever owns the variable
+  // The mode belongs to an extended collection, which stores the value as an override
   const extension = internalCanvas(it.doc)?.nodes.find(
     (each) =>
       each.type === 'VARIABLE_SET' &&
@@ -242,7 +245,7 @@ function move(it: EngineInstance, { variables, index, group }: Given<typeof MOVE
   for (const [i, node] of moving.entries()) it.steps.write!.set(node, { sortPosition: keys[i]! })
 }
 
-/** Puts variables into a group, where no two may come to bear one name. */
+/** Moves variables into a group. Refuses the command if that would give two variables the same name. */
 function regroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
   const shelf = shelfOf(it.doc)
   const all = variablesOf(shelf, shelf.variable(moving[0]!.key)!.collection)
@@ -263,7 +266,7 @@ function group(it: EngineInstance, { variables, name }: Given<typeof MAKE_GROUP>
   regroup(it, chosen, inGroup(splitName(nameOf(chosen[0]!)).group, validName(it, name)))
 }
 
-/** The variables of a group, with all below it. */
+/** Returns the variables of a group and its subgroups. */
 function groupOf(it: EngineInstance, { collection: id, group: path }: Given<typeof GROUP>) {
   const { node } = needCollection(it, id)
   const all = variablesOf(shelfOf(it.doc), node.key)

@@ -16,7 +16,7 @@ beforeAll(startTextInNode)
 
 const hug = { stackPrimarySizing: 'RESIZE_TO_FIT', stackCounterSizing: 'RESIZE_TO_FIT' }
 
-/** A text inside a hugging button, with the caret at its end. */
+/** Starts editing a text inside a button that adapts its size, with the caret at the end of the text. */
 function editing(characters: string, more: object = {}): TestEngine {
   const engine = testEngine(
     documentOf(
@@ -57,7 +57,7 @@ const type = (engine: TestEngine, letters: string) => {
   for (const letter of letters) engine.textInput(letter)
 }
 
-test('a key that writes where others have a command writes', () => {
+test('a key that is a shortcut elsewhere types its character', () => {
   const engine = editing('1.299')
   engine.it.select(['1:2'])
   const hands = new CanvasInput(engine.it)
@@ -67,7 +67,7 @@ test('a key that writes where others have a command writes', () => {
   expect([edit(engine).typing, engine.it.selection]).toEqual([true, ['1:2']])
 })
 
-test('typing widens the button at once, and a burst is one step', () => {
+test('typing widens the button immediately, and characters typed in quick succession are one undo step', () => {
   const engine = editing('Go')
   const before = width(engine) as number
   type(engine, ' now')
@@ -96,7 +96,7 @@ test.each([
   expect(text(engine)).toBe(words)
 })
 
-test('the caret goes where a command takes a change back, and the view follows it', () => {
+test('undo moves the caret to the change and scrolls there', () => {
   const engine = editing(Array.from({ length: 100 }, (_, i) => `Line ${i}`).join('\n'))
   engine.setViewport(800, 600, 1, 800, 600)
   const shown = () => {
@@ -114,7 +114,7 @@ test('the caret goes where a command takes a change back, and the view follows i
   }
 })
 
-test('a text that is cut short shows all of its words while it is edited, in the same box', () => {
+test('a truncated text is shown completely while it is edited, without resizing its box', () => {
   const engine = editing('One two three four five six', {
     textAutoResize: 'HEIGHT',
     textTruncation: 'ENDING',
@@ -130,7 +130,7 @@ test('a text that is cut short shows all of its words while it is edited, in the
   expect([engine.readNode('1:2')!.size!.y, textLayoutOf(layer).lines.length]).toEqual([y, 1])
 })
 
-test('so does one inside an instance, and is cut again when its change is taken back', () => {
+test('a truncated text in an instance is shown completely while edited, and truncated again after undo', () => {
   const cut = { textTruncation: 'ENDING', maxLines: 1, textAutoResize: 'HEIGHT', size: { x: 60, y: 20 } }
   const engine = testEngine(
     documentOf(
@@ -157,7 +157,7 @@ test('so does one inside an instance, and is cut again when its change is taken 
   expect(lines()).toBe(1)
 })
 
-test('whoever writes goes on when the document is read again, as long as the text is there', () => {
+test('editing continues when the document is reloaded, as long as the text exists', () => {
   const engine = editing('Go now')
   edit(engine).selectRange(2, 2)
   const before = engine.encodeDocumentKiwi()
@@ -185,7 +185,7 @@ test('typing ends when a command selects something else', () => {
   expect(engine.it.mode).toBeNull()
 })
 
-test('letters of shortcuts are found on keyboards of other scripts', () => {
+test('shortcuts work on keyboards of other scripts', () => {
   const engine = editing('мир')
   const hold = (key: string, code: string) =>
     edit(engine).key({
@@ -204,7 +204,7 @@ test('letters of shortcuts are found on keyboards of other scripts', () => {
   expect(engine.readNode('1:2')?.fontName?.style).toBe('Italic')
 })
 
-test('an emoji goes as a whole, a mark alone', () => {
+test('Backspace deletes a whole emoji, but only the accent of a letter', () => {
   const engine = editing('a👩‍👩‍👧e\u0301')
   press(engine, 'Backspace')
   expect(text(engine)).toBe('a👩‍👩‍👧e')
@@ -213,7 +213,7 @@ test('an emoji goes as a whole, a mark alone', () => {
   expect(text(engine)).toBe('a')
 })
 
-// the places of the carets by index are those of a browser
+// The order of caret positions, from left to right on the screen, as in a browser
 test.each([
   ['abc שלום def', [0, 1, 2, 3, 4, 7, 6, 5, 8, 9, 10, 11, 12]],
   ['ab שלום', [0, 1, 2, 3, 6, 5, 4, 7]],
@@ -236,7 +236,7 @@ test.each([
   }
 })
 
-test('an input method shows its letters without writing them', () => {
+test('text composed by an input method is shown but not written', () => {
   const engine = editing('Ü')
   engine.events()
   const before = width(engine) as number
@@ -250,7 +250,7 @@ test('an input method shows its letters without writing them', () => {
   expect(engine.it.steps.history()).toHaveLength(1)
 })
 
-test('an agent rewrites the text meanwhile and the caret stays with its letters', () => {
+test('the caret stays at the same letters when an agent rewrites the text', () => {
   const engine = editing('Hello world')
   edit(engine).selectRange(6, 11)
   engine.setProps(['1:2'], { textData: { characters: 'Say: Hello world' } })
@@ -267,13 +267,13 @@ test('Control+Tab is left to the window, which shows its next tab', () => {
   expect(hands.key({ ...tab, ...control, primary: true })).toBe(0)
   expect(text(engine)).toBe('Hello')
   engine.it.setMode(null)
-  // Macs have another primary key
+  // On a Mac, Control isn't the primary modifier key
   expect(hands.key({ ...tab, ...control, primary: false })).toBe(0)
 })
 
 test.each<[string, Partial<EngineNodeChange>]>([
   ['deletes the text', { guid: '1:2', phase: 'REMOVED' }],
-  // what instances still show goes there
+  // A deleted component that instances still use is moved to the internal page
   ['deletes the component that it lies in', { guid: '1:1', parentIndex: { guid: '0:2', position: '!' } }],
 ])('typing ends when a colleague %s, and leaves no step for nothing', (_, change) => {
   const engine = editing('Hello')
@@ -305,7 +305,7 @@ test('a dash and a space make a list; Enter on an empty item and Backspace leave
   expect(lines()?.[2]).toEqual(['PLAIN', 0])
 })
 
-test('what is being composed inside an instance shows there, and is in no record', () => {
+test('text composed inside an instance is shown but not written', () => {
   const engine = testEngine(COMPONENTS_DOCUMENT)
   const label = 'I3:1;2:3'
   const shown = (ref = label) => engine.readNode(ref)?.textData?.characters
@@ -324,7 +324,7 @@ test('what is being composed inside an instance shows there, and is in no record
   expect(shown()).toBe(before)
 })
 
-test('a style goes to the selection, from a bare caret to what is typed next', () => {
+test('a style applies to the selection, or at a caret to the characters typed next', () => {
   const engine = editing('Hello world')
   edit(engine).selectRange(0, 5)
   engine.setProps(['1:2'], { fontSize: 30 })
@@ -379,7 +379,7 @@ test.each([
   expect(styled(engine)).toBe('BBBrrrr')
 })
 
-test('plain words that are moved within their text stay plain beside others, and items of lists stay such', () => {
+test('pasting within a text keeps plain words plain and list items in a list', () => {
   const engine = editing('one two')
   edit(engine).selectRange(0, 3)
   engine.setProps(['1:2'], { fontSize: 30 })
@@ -406,7 +406,7 @@ test('plain words that are moved within their text stay plain beside others, and
   expect([text(list), kinds]).toEqual(['x\na\ny', ['PLAIN', 'UNORDERED_LIST', 'PLAIN']])
 })
 
-test('another style of the font ends a weight set by hand, not the optical size', () => {
+test('choosing another font style resets a custom weight, but not the optical size', () => {
   const axes = [0x77676874, 0x6f70737a].map((axisTag) => ({ axisTag, axisName: '', value: 20 }))
   const engine = editing('Hello', { fontVariations: axes })
   engine.it.setMode(null)
@@ -417,7 +417,7 @@ test('another style of the font ends a weight set by hand, not the optical size'
   expect(engine.readNode('1:2')?.fontVariations).toEqual([axes[1]])
 })
 
-test('the name follows the words until somebody names the layer', () => {
+test("the layer's name follows the text until the user renames the layer", () => {
   const engine = editing('Old', { autoRename: true })
   type(engine, ' title')
   expect(engine.readNode('1:2')?.name).toBe('Old title')
@@ -426,7 +426,7 @@ test('the name follows the words until somebody names the layer', () => {
   expect(engine.readNode('1:2')?.name).toBe('Mine')
 })
 
-/** Clicks with the text tool. */
+/** Clicks on the canvas with the text tool. */
 function click(engine: TestEngine, x: number, y: number) {
   const tool = hooks.tools.TEXT?.(engine.it) as InputMode
   engine.it.setMode(tool)
@@ -435,7 +435,7 @@ function click(engine: TestEngine, x: number, y: number) {
   tool.pointer({ ...at, type: PointerType.UP })
 }
 
-test('the text tool makes a text where one clicks; left empty it leaves no trace', () => {
+test('the text tool creates a text at the click and removes it if it stays empty', () => {
   const engine = testEngine()
   click(engine, 100, 50)
   type(engine, 'Hi')
@@ -446,14 +446,14 @@ test('the text tool makes a text where one clicks; left empty it leaves no trace
   expect(made()).toHaveLength(2)
   engine.it.setMode(null)
   expect(made()).toHaveLength(1)
-  // an empty text would stay where nobody sees it
+  // Undo must not leave an empty text, which would be invisible
   engine.undo()
   expect(made()).toHaveLength(0)
   engine.redo()
   expect(made()).toMatchObject([{ textData: { characters: 'Hi' } }])
 })
 
-test('words taken back or deleted before the text is left come back whole', () => {
+test('text undone or deleted before editing ends can be restored completely', () => {
   const engine = testEngine()
   const texts = () =>
     engine.readNodes(['0:1'], { subtree: true }).flatMap(({ textData }) => textData?.characters ?? [])
@@ -477,7 +477,7 @@ test('words taken back or deleted before the text is left come back whole', () =
   expect(texts()).toEqual([])
 })
 
-test('a bare caret shows what typing would give, until it moves', () => {
+test('a caret shows the style of the next typed characters until it moves', () => {
   const engine = editing('Hi')
   const style = () =>
     engine.textRangeStyle('1:2', { from: edit(engine).from, to: edit(engine).to })?.values.fontName?.style
@@ -500,7 +500,7 @@ test.each([
   expect([text(engine), edit(engine).focus]).toEqual([characters, to])
 })
 
-test('spelling marks move with their words and go where typing touches them', () => {
+test('spelling marks move with their words and disappear when a word is edited', () => {
   const engine = editing('teh qick fox')
   engine.command('SET_SPELLING_MARKS', {
     ranges: [
@@ -513,7 +513,7 @@ test('spelling marks move with their words and go where typing touches them', ()
   expect(edit(engine).marks).toEqual([[6, 10]])
 })
 
-test('a right click on a marked word selects it, and what is chosen takes its place', () => {
+test('a right click on a misspelt word selects it, and the chosen suggestion replaces it', () => {
   const engine = editing('The teh fox')
   engine.command('SET_SPELLING_MARKS', { ranges: [[4, 7]] })
   const clicked = (index: number) => {
@@ -525,12 +525,12 @@ test('a right click on a marked word selects it, and what is chosen takes its pl
   expect([clicked(5), edit(engine).selected]).toEqual([{ misspelled: 'teh' }, 'teh'])
   engine.textInput('the')
   expect([text(engine), edit(engine).marks]).toEqual(['The the fox', []])
-  // beside the text it is for something else, which the next letters mustn't miss
+  // A right click outside the text ends editing, so that the next typed characters don't go into the text
   expect(edit(engine).menu({ page: { x: 1e6, y: 1e6 } } as PointerInput)).toBeNull()
   expect(engine.it.mode).toBeNull()
 })
 
-test('the place of the caret is told again when the view moves', () => {
+test("the caret's position is reported again when the view moves", () => {
   const engine = editing('Hi')
   const told = () => engine.events().findLast((event) => event.type === 'TEXT_EDIT')?.caretRectCss?.x ?? 0
   const before = told()
@@ -538,7 +538,7 @@ test('the place of the caret is told again when the view moves', () => {
   expect(told()).toBe(before + 100)
 })
 
-test('what an input method writes over selected words looks like them, and is one step', () => {
+test('text composed over a selection takes its style and is one undo step', () => {
   const engine = editing('One two three')
   edit(engine).selectRange(4, 7)
   engine.setProps(['1:2'], { fontSize: 30 })
@@ -569,20 +569,20 @@ test.each([
   expect(text(engine)).toBe(left)
 })
 
-test('Shift+Delete leaves selected words to be cut', () => {
+test('Shift+Delete on a selection is left to the page, which cuts it', () => {
   const engine = editing('one two')
   press(engine, 'a', { primary: true })
   expect([press(engine, 'Delete', { shift: true }), text(engine)]).toEqual([false, 'one two'])
 })
 
-test('words that are taken away forwards end with their line, too', () => {
+test('deleting a word forwards stops at the end of the line', () => {
   const engine = editing('one,\ntwo three')
   edit(engine).moveTo(3)
   const left = [1, 2, 3].map(() => (press(engine, 'Delete', { primary: true }), text(engine)))
   expect(left).toEqual(['one\ntwo three', 'onetwo three', 'one three'])
 })
 
-test('Enter at the end of a line goes on in its look, or in what was asked for there', () => {
+test('Enter at the end of a line keeps its style, or the style chosen at the caret', () => {
   const engine = editing('one\ntwo')
   edit(engine).selectRange(0, 3)
   engine.setProps(['1:2'], { fontSize: 30 })
@@ -601,7 +601,7 @@ test('Enter at the end of a line goes on in its look, or in what was asked for t
   expect([text(engine), styled(engine)]).toEqual(['one\ny\nz\ntwo', 'BBBBBrrrrrr'])
 })
 
-test('Tab moves the items of a list in and out that are selected together with a plain line', () => {
+test('Tab indents selected list items even if a plain line is selected too', () => {
   const lines = ['PLAIN', 'UNORDERED_LIST', 'ORDERED_LIST'].map((lineType, at) => ({
     lineType,
     indentationLevel: at && 1,
@@ -616,14 +616,14 @@ test('Tab moves the items of a list in and out that are selected together with a
   expect(levels()).toEqual([0, 1, 1])
 })
 
-test('a selection grows letter by letter through words of the other direction', () => {
+test('extending a selection adds one character at a time through right-to-left text', () => {
   const engine = editing('ab שלום')
   edit(engine).moveTo(2)
   const chosen = [1, 2, 3].map(() => (press(engine, 'ArrowRight', { shift: true }), edit(engine).selected))
   expect(chosen).toEqual([' ', ' ש', ' של'])
 })
 
-test('a press with Shift joins whole words to one that was taken by two presses, until a key moves on', () => {
+test('Shift+click extends a double-clicked word by whole words, until a key moves the caret', () => {
   const engine = editing('one two three four')
   const click = (index: number, clicks: number, shift = false) => {
     const { x, line, top, height } = caretPlace(edit(engine).layout, edit(engine).text, index)
@@ -668,7 +668,7 @@ test.each([
   expect(newFillAt(engine.it, { x: 50, y: 50 })[0].color?.r).toBe(tone / 255)
 })
 
-test('a new text begins on the side of its writing, and the direction turns it round', () => {
+test('a new text is aligned to the start of its script, and setting its direction mirrors it', () => {
   const engine = testEngine(documentOf(layer('1:2', '0:1', '!', { type: 'TEXT', size: { x: 300, y: 20 } })))
   const { it } = engine
   it.setMode(new TextEdit(it, it.doc.node('1:2')!, { x: 0, y: 0 }, true))
@@ -685,7 +685,7 @@ test('a new text begins on the side of its writing, and the direction turns it r
   expect(side()).toBe('RIGHT')
 })
 
-test('a stored text stays on its side whatever is typed, until its direction is set', () => {
+test('an existing text keeps its alignment whatever is typed, until its direction is set', () => {
   const engine = editing('')
   type(engine, 'مرحبا')
   expect(engine.readNode('1:2')?.textAlignHorizontal ?? 'LEFT').toBe('LEFT')
@@ -695,12 +695,12 @@ test('a stored text stays on its side whatever is typed, until its direction is 
   expect(engine.readNode('1:2')?.textAlignHorizontal).toBe('RIGHT')
 })
 
-test('a caret stands at the end of a line that is longer than any call takes arguments', () => {
+test('the caret works at the end of a line with 150,000 characters', () => {
   const engine = editing('x'.repeat(150_000), { fontSize: 4 })
   expect(edit(engine).focus).toBe(150_000)
 })
 
-test('one press crosses a letter that its font draws in pieces', () => {
+test('an arrow key moves over a character that its font draws as several glyphs', () => {
   const engine = editing('नमस्ते')
   const stops = [edit(engine).focus]
   for (let i = 0; i < 4; i++) {
@@ -710,7 +710,7 @@ test('one press crosses a letter that its font draws in pieces', () => {
   expect(stops).toEqual([6, 2, 1, 0, 0])
 })
 
-test('a caret stands where the letters of its line meet, whatever styles and marks they have', () => {
+test('caret positions are between graphemes, whatever styles and accents they have', () => {
   const characters = 'Office e\u0301t 👩‍👩‍👧 fi\u200d end of a line that wraps   \nnext'
   const styled = Array.from(characters, (_, at) => (at > 3 && at < 14 ? 4 : 0))
   const engine = editing('', {
@@ -733,7 +733,7 @@ test('a caret stands where the letters of its line meet, whatever styles and mar
   }
 })
 
-test('the caret stays where it was among words when others write on both sides of it', () => {
+test('the caret keeps its position between words when others type on both sides', () => {
   const engine = editing('one two three')
   for (let i = 0; i < ' three'.length; i++) press(engine, 'ArrowLeft')
   const characters = 'Some day one two three is enough'
@@ -745,7 +745,7 @@ test('the caret stays where it was among words when others write on both sides o
   expect(text(engine)).toBe('Some day one two! three is enough')
 })
 
-test('who goes on typing a number that a colleague writes anew at that moment has their own whole', () => {
+test('typing a price that another user replaces at the same time keeps the own price complete', () => {
   const engine = editing('6.50')
   press(engine, 'a', { primary: true })
   const write = (characters: string) =>
@@ -764,20 +764,20 @@ test('who goes on typing a number that a colleague writes anew at that moment ha
   engine.textInput('9')
   expect(text(engine)).toBe('12.9')
 
-  // what was selected is replaced as a whole, also once they wrote on there
+  // A selection is replaced as a whole, even after others changed the text in it
   press(engine, 'a', { primary: true })
   for (const theirs of ['', '7', '7.5']) write(theirs)
   engine.textInput('8')
   expect(text(engine)).toBe('8')
 
-  // and who begins with the sign goes on behind that
+  // A user who begins with the currency sign continues after it
   press(engine, 'a', { primary: true })
   engine.textInput('$')
   write('$4')
   engine.textInput('9')
   expect(text(engine)).toBe('$9')
 
-  // and so has who begins where a colleague just did
+  // Typing continues after text that both users began with
   press(engine, 'a', { primary: true })
   engine.textInput('Soup ')
   write('Soup 1')
@@ -806,7 +806,7 @@ test.each([
   expect(text(engine)).toBe(is)
 })
 
-test('undoing what was typed takes those letters back, and none that a colleague put in since', () => {
+test('undo removes the typed characters, but none that another user inserted since', () => {
   const engine = editing('one two')
   engine.textInput('!')
   engine.applyChanges(
@@ -823,7 +823,7 @@ test('undoing what was typed takes those letters back, and none that a colleague
   expect(text(engine)).toBe('one and two')
 })
 
-test('a colour variable chosen at a caret counts for the next letters, and is known by its id', () => {
+test('a colour variable chosen at a caret applies to the next characters', () => {
   const engine = editing('Go')
   const run = (name: 'CREATE_VARIABLE_COLLECTION' | 'CREATE_VARIABLE' | 'BIND_VARIABLE', args: object) =>
     engine.runCommand(name, { ...args }).created[0]!
@@ -866,7 +866,7 @@ test.each([
   },
 )
 
-test('what an agent or a plugin styles is the whole text, wherever the person’s cursor stands or whatever they selected', () => {
+test("an agent or plugin styles the whole text, regardless of the user's selection", () => {
   for (const selected of [false, true]) {
     const engine = editing('Go on')
     if (selected) press(engine, 'ArrowLeft', { shift: true })
@@ -885,7 +885,7 @@ test('what an agent or a plugin styles is the whole text, wherever the person’
   }
 })
 
-test('who loses the right to edit while typing or dragging writes nothing more', () => {
+test('nothing more is written after the user loses the right to edit', () => {
   const engine = editing('Go')
   type(engine, '!')
   engine.events()
@@ -893,7 +893,7 @@ test('who loses the right to edit while typing or dragging writes nothing more',
   expect(engine.it.mode).toBeNull()
   type(engine, '?')
   expect(text(engine)).toBe('Go!')
-  // a field in a panel may be open, too
+  // A change begun in a panel must not be written either
   engine.setViewerMode(false)
   engine.txnBegin('Opacity')
   engine.setProps(['1:2'], { opacity: 0.5 })

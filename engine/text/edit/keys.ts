@@ -19,7 +19,7 @@ import { isList } from './words.ts'
 
 const isMac = typeof navigator !== 'undefined' && /Mac|iPhone|iPad/.test(navigator.platform)
 
-/** False leaves the key to the page. */
+/** Handles a key press while a text is edited. Returns false if the page should handle the key instead. */
 export function keyAction(edit: TextEdit, event: KeyInput): boolean {
   const { key, shift, primary } = event
   const byWord = isMac ? event.alt : event.ctrl
@@ -39,7 +39,7 @@ export function keyAction(edit: TextEdit, event: KeyInput): boolean {
       return true
     case 'Backspace':
     case 'Delete':
-      // cuts, as Ctrl+X does
+      // Shift+Delete cuts the selection on Windows and Linux, which the page does
       if (key === 'Delete' && shift && !isMac && edit.from < edit.to) return false
       remove(edit, key === 'Delete', byWord, byLine)
       return true
@@ -83,7 +83,8 @@ function moveAcross(edit: TextEdit, right: boolean, extend: boolean, byWord: boo
   if (from < to && !extend && !byWord) return edit.moveTo(right !== rtl ? to : from)
   if (byWord)
     return edit.moveTo(right !== rtl ? nextWord(text, focus) : previousWord(text, focus), { extend })
-  // a selection grows in the order of the text: what one sees beside its end may be a word's other side
+  // Extend the selection in the order of the text. With mixed directions, the next character on the screen may be far
+  // away in the text
   if (extend)
     return edit.moveTo(right !== rtl ? nextStop(text, focus) : previousStop(text, focus), { extend })
   edit.moveTo(stepAside(edit.layout, text, focus, right))
@@ -132,7 +133,10 @@ function remove(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boole
   edit.remove(Math.min(at, focus), Math.max(at, focus))
 }
 
-/** Emoji go as a whole. Else what was typed last goes alone: a mark, a vowel sign; a letter with the form chosen for it. */
+/**
+ * Returns the index up to which Backspace deletes. An emoji is deleted as a whole. Of other characters only the part
+ * typed last is deleted, such as an accent or vowel sign, together with its variation selectors.
+ */
 function backspace(text: string, index: number): number {
   const start = previousStop(text, index)
   const cluster = text.slice(start, index)
@@ -140,7 +144,10 @@ function backspace(text: string, index: number): number {
   return last ? start + last.index : start
 }
 
-/** How far a word is taken away: never past its line, whose break then goes alone. */
+/**
+ * Returns the index up to which Ctrl+Backspace or Ctrl+Delete deletes a word. Stops at the end of the line; at the
+ * line's end, deletes only the line break.
+ */
 function wordAway(text: string, index: number, forward: boolean): number {
   const to = forward ? nextWord(text, index) : previousWord(text, index)
   const lines = text.slice(Math.min(index, to), Math.max(index, to)).split(/[\n\u2028]/)
@@ -148,7 +155,9 @@ function wordAway(text: string, index: number, forward: boolean): number {
   return forward ? index + Math.max(1, lines[0].length) : index - Math.max(1, lines.at(-1)!.length)
 }
 
-/** A list item goes up a level, then becomes a plain paragraph. */
+/**
+ * Moves list items up one level, or turns them into plain paragraphs on the first level. Returns false outside lists.
+ */
 function outdent(edit: TextEdit): boolean {
   if (!edit.inList()) return false
   edit.setLines('List', (each) => {

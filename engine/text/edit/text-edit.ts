@@ -30,67 +30,87 @@ import { keyAction } from './keys.ts'
 import { typed } from './typing.ts'
 import { goOnBelow, isList, type Origin, putWords } from './words.ts'
 
-/** Without input for so long, typing goes on in a new step. */
+/** Maximum pause in milliseconds between changes that are merged into one undo step. */
 const BURST = 1000
 const BLINK = 530
 export const NEW_TEXT = 'Add text'
 export const TYPED = 'Type'
 const EMPTIED = 'Delete text'
 
-/** What somebody types where others write, too: the text before that, as their own letters left it, and as others left it. */
+/**
+ * The state of a text that several users type in at the same time: before the user's typing (`began`), with only the
+ * user's changes (`left`), and with the changes of all (`both`).
+ */
 interface OwnPrice {
   began: TextData
   left: TextData
   both: TextData
-  /** The text with the others' changes alone. Only prices need it, and merging takes long in long texts. */
+  /**
+   * The text with only the other users' changes. Computed only when prices are typed, because merging long texts is
+   * slow.
+   */
   theirs: TextData | null
-  /** The caret in `left`. */
+  /** Caret position in `left`. */
   at: number
-  /** When somebody last wrote. */
+  /** Time of the last change by any user. */
   time: number
 }
 
-/** Typing on the canvas. Its state lives beside the document; a resting caret holds nothing open. */
+/**
+ * The mode in which the user edits a text on the canvas. The caret and selection aren't part of the document, and no
+ * undo step stays open while the user doesn't type.
+ */
 export class TextEdit implements InputMode {
   readonly typing = true
   anchor = 0
   focus = 0
-  /** The caret stands at the end of a wrapped line, not at the start of the next. */
+  /** Where a line wraps, whether the caret is at the end of the upper line instead of the start of the lower one. */
   before = false
-  /** Where a new text stands by itself */
+  /** Alignment that was chosen automatically for a new text, by the direction of its script. */
   private side: 'LEFT' | 'RIGHT' = 'LEFT'
-  /** Where up and down keep going. */
+  /** Horizontal position that the caret keeps when it moves up and down through shorter lines. */
   goalX: number | null = null
   marks: Mark[] = []
   private pending: Partial<NodeChange> | null = null
-  /** What an input method writes in place of the selection, which stays in the record until it is done. */
+  /**
+   * The text that an input method is composing. It is shown in place of the selection, which stays in the document
+   * until composing ends.
+   */
   private composition: {
     text: string
     caret: number
     shown: TextData
-    /** A text inside an instance reads as it is composed: this is what its change begins with. */
+    /**
+     * For a text inside an instance: its text before composing. The instance's layer already returns the composed text.
+     */
     base: TextData | null
   } | null = null
-  /** What goes on with one that `isParted` is a step of its own, and undone with it. */
+  /**
+   * The current series of typed changes, which are merged into one undo step. After another user's change (`isParted`),
+   * typing continues in a separate step that is undone together with this one.
+   */
   private burst = { label: '', at: 0, isParted: false }
-  /** The text before the burst, and as its last letter left it. */
+  /** The text before the current series of changes, and after its last change. */
   private written: { began: TextData; left: TextData } | null = null
-  /** The same once others write there, too. */
+  /** Like `written`, once other users type in the text at the same time. */
   private own: OwnPrice | null = null
   /**
-   * A selected price in the text in which it was made, and where it is now: others may take it away before they write a
-   * new one there.
+   * A selected price such as "6.50": the text and range in which it was selected, and its current range. Another user
+   * may delete the price before typing a new one in its place, so the original is needed to follow it.
    */
   private chosen: { text: string; made: [number, number]; now: [number, number] } | null = null
-  /** The letters that were typed in one go, up to the caret. */
+  /** The characters typed without interruption, ending at the caret. */
   private run: Run | null = null
-  /** Where what others wrote last ends. */
+  /** End of the text that another user inserted last, or -1. */
   private theirs = -1
   private seenData: TextData
   private shownAt = 0
   private awake = true
   private drag: { moved?: boolean } | null = null
-  /** What the last press took: a drag, or a press with Shift, goes on from there by whole words or paragraphs. */
+  /**
+   * The text selected by the last click and its unit, such as a word. Dragging or Shift+click extends the selection by
+   * the same unit.
+   */
   private pressed: { from: number; to: number; unit: number } | null = null
   private over = false
   private readonly shownWhole: ShownWhole
@@ -99,9 +119,9 @@ export class TextEdit implements InputMode {
   constructor(
     readonly it: EngineInstance,
     private found: Layer,
-    /** In the text's own space; null selects everything. */
+    /** Where the user clicked, in the text's own coordinates; null selects the whole text. */
     at: Vector | null,
-    /** Made for this edit: when nothing is typed it goes without a trace. */
+    /** Whether the text was created for this edit. It is removed without a trace if nothing is typed. */
     private readonly isNew = false,
   ) {
     this.seenData = this.data
@@ -122,7 +142,7 @@ export class TextEdit implements InputMode {
     this.told()
   }
 
-  /** Looked up each time: what an instance shows is made anew with every change of it. */
+  /** Looked up on each use, because an instance recreates its layers with every change. */
   get layer(): Layer {
     this.found = this.it.doc.layer(this.found.id) ?? this.found
     return this.found
@@ -136,7 +156,7 @@ export class TextEdit implements InputMode {
   private get seen(): string {
     return this.seenData.characters ?? ''
   }
-  /** With what an input method is composing. */
+  /** The text including what an input method is composing. */
   get shownText(): string {
     return (this.composition?.shown ?? this.data).characters ?? ''
   }
@@ -164,7 +184,7 @@ export class TextEdit implements InputMode {
 
   // ---------------------------------------------------------------- writing
 
-  /** One change; those of a burst make one step. */
+  /** Writes a change to the text. Changes of the same kind in quick succession are merged into one undo step. */
   change(label: string, fields: Partial<NodeChange>, breaks = false) {
     const { steps } = this.it
     const now = Date.now()
@@ -174,7 +194,7 @@ export class TextEdit implements InputMode {
     const began = (joins && this.written?.began) || this.data
     this.writing = true
     try {
-      // Somebody else's open step takes the write in: typing never waits for it
+      // If another undo step is open, for example of a running plugin, the change becomes part of it
       if (steps.txnBeginRun(label, joins, goesOn) === OK) {
         steps.write?.setShown(this.layer, fields)
         steps.txnCommit()
@@ -190,7 +210,10 @@ export class TextEdit implements InputMode {
     this.catchUp()
   }
 
-  /** Moves what is kept by index through the change since the text was last seen; answers that change. */
+  /**
+   * Updates spelling marks after the text has changed. Returns the changed range and a function that converts old
+   * indexes to new ones.
+   */
   private catchUp() {
     const { seen, text } = this
     const { from, to, end } = difference(seen, text)
@@ -201,7 +224,7 @@ export class TextEdit implements InputMode {
     return { follow, end, isWritten: from < end }
   }
 
-  /** The caret goes behind what came back. */
+  /** Undoes or redoes a step and moves the caret behind the restored text. */
   undo(redo: boolean): boolean {
     const { it } = this
     this.endBurst()
@@ -223,8 +246,9 @@ export class TextEdit implements InputMode {
   }
 
   /**
-   * Whoever types a price that others write at that moment goes on with their own: digits of two people would make one that
-   * nobody wrote. False for anything else that is typed.
+   * Types into a price that another user is changing at the same time. Keeps this user's price as a whole, because
+   * mixing the digits of both would give a price that nobody entered. Returns false for any other text, which is then
+   * typed normally.
    */
   typePrice(text: string): boolean {
     const { own, from, to } = this
@@ -239,7 +263,7 @@ export class TextEdit implements InputMode {
     return true
   }
 
-  /** Puts text in place of the selection. */
+  /** Replaces the selection with text. */
   insert(text: string, label = TYPED) {
     const { from, to } = this
     if (!text && from === to) return
@@ -256,7 +280,7 @@ export class TextEdit implements InputMode {
     this.run = text ? { from: run?.to === from ? run.from : from, to } : null
   }
 
-  /** Puts words in place of the selection that were copied with their look. */
+  /** Replaces the selection with copied text and its styles. */
   paste(words: TextData, origin: Origin) {
     this.stopComposing()
     const { from, to, data, layer } = this
@@ -265,7 +289,7 @@ export class TextEdit implements InputMode {
     this.endBurst()
   }
 
-  /** A new text stands on the side where its writing begins, until somebody says otherwise. */
+  /** Returns the alignment for a new text: right for right-to-left scripts. Ends once the user chooses an alignment. */
   private sideFor(data: TextData): Partial<NodeChange> {
     const align = this.layer.get('textAlignHorizontal') ?? 'LEFT'
     if (!this.isNew || align !== this.side) return {}
@@ -276,7 +300,10 @@ export class TextEdit implements InputMode {
     return { textAlignHorizontal: side }
   }
 
-  /** What the next letter gets beside the layer's own fields: its run's, and what was asked for at this caret. */
+  /**
+   * The style of the characters typed next, as far as it differs from the layer's: that of the neighbouring text and
+   * what the user chose at the caret.
+   */
   get nextStyle(): Partial<NodeChange> {
     const id = styleOfNew(this.data, this.from, this.to)
     return { ...this.data.styleOverrideTable?.find(({ styleID }) => id && styleID === id), ...this.pending }
@@ -297,7 +324,7 @@ export class TextEdit implements InputMode {
       this.pending = before
       if (this.it.mode === this) this.told()
     })
-    // commands name other things by the text of their ids
+    // Commands pass references as strings, which must be converted for the document
     this.pending = { ...before, ...checkedFields(fields) }
     this.told()
   }
@@ -310,7 +337,7 @@ export class TextEdit implements InputMode {
     this.run = run && run.to === to && run.from < from ? { from: run.from, to: from } : null
   }
 
-  /** Changes the settings of the selected paragraphs. */
+  /** Changes the settings of the selected paragraphs, such as their list level. */
   setLines(label: string, change: (line: TextLineData) => TextLineData) {
     const { data, text } = this
     const [first, last] = this.linesOf(this.from, this.to)
@@ -325,7 +352,7 @@ export class TextEdit implements InputMode {
     return [from, to].map((at) => countParagraphs(this.text.slice(0, at)) - 1)
   }
 
-  /** Whether a range, by default the selection, is in a list, if only in part. */
+  /** Whether any paragraph in a range is part of a list. The range is the selection by default. */
   inList(from = this.from, to = this.to): boolean {
     const [first, last] = this.linesOf(from, to)
     return this.data.lines?.slice(first, last + 1).some(isList) ?? false
@@ -344,7 +371,7 @@ export class TextEdit implements InputMode {
     this.reveal()
   }
 
-  /** The view follows a caret that goes where nobody sees it. */
+  /** Scrolls the view if the caret is outside it. */
   private reveal() {
     if (this.over || this.drag) return
     const { x, y, width, height } = this.caretBox()
@@ -363,7 +390,10 @@ export class TextEdit implements InputMode {
     this.told()
   }
 
-  /** After every change of content or caret. */
+  /**
+   * Updates everything that depends on the text or the caret: the view, the layout and the page, which is notified of
+   * the selection. Call this after each change.
+   */
   told() {
     if (this.over) return
     const { it, layer } = this
@@ -413,7 +443,7 @@ export class TextEdit implements InputMode {
     return keyAction(this, event)
   }
 
-  /** Typed letters; "" deletes the selection. */
+  /** Inserts typed or pasted text. An empty string deletes the selection. */
   input(text: string) {
     this.stopComposing()
     if (text && this.typePrice(text)) return
@@ -434,7 +464,7 @@ export class TextEdit implements InputMode {
     setShownText(this.it.doc, this.layer, null)
     this.it.settle()
     this.composition = null
-    // inside an instance, what others wrote meanwhile shows only now
+    // Inside an instance, other users' changes during composing become visible only now
     const { follow } = this.catchUp()
     this.anchor = follow(this.anchor)
     this.focus = follow(this.focus)
@@ -476,7 +506,7 @@ export class TextEdit implements InputMode {
     return this.drag !== null
   }
 
-  /** Its box, and the lines that run over it. */
+  /** Whether a point is in the text's box or on lines that overflow it. */
   private covers({ x, y }: Vector, reach = 0): boolean {
     const { lines, bent } = this.layout
     const { size } = this.layer.laid
@@ -500,7 +530,7 @@ export class TextEdit implements InputMode {
     const unit = Math.min(4, Math.max(1, event.clicks))
     const [from, to] = this.unitAt(index, unit)
     this.pressed = { from, to, unit }
-    // who set a look in a panel clicks the text to write on
+    // Clicking at the caret keeps the style that the user chose for the next characters, for example in a panel
     const isHere = from === to && from === this.from && to === this.to
     if (!isHere) this.pending = null
     this.anchor = from
@@ -522,7 +552,10 @@ export class TextEdit implements InputMode {
     this.told()
   }
 
-  /** Two presses take a word, three a paragraph, four everything. */
+  /**
+   * Returns the range that a click selects: a double click selects a word, a triple click a paragraph, a fourth click
+   * the whole text.
+   */
   private unitAt(index: number, unit: number): [number, number] {
     if (unit === 2) return wordAt(this.text, index)
     if (unit === 3) return paragraphAt(this.text, index)
@@ -534,11 +567,11 @@ export class TextEdit implements InputMode {
     return this.covers(at) ? { kind: 'IBEAM' } : null
   }
 
-  /** Selects a misspelt word, so that what was meant can take its place. */
+  /** Selects the misspelt word at a right click, so that a suggestion can replace it. */
   menu(event: PointerInput) {
     const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
     if (!this.covers(at)) {
-      // what the menu is for is selected now, and the next letters aren't for this text
+      // The menu is for another layer, which is selected now, so typing must not continue in this text
       this.it.setMode(null)
       return null
     }
@@ -550,9 +583,9 @@ export class TextEdit implements InputMode {
     return { misspelled: this.selected }
   }
 
-  // ---------------------------------------------------------------- what others do
+  // ---------------------------------------------------------------- changes by others
 
-  /** Carets move through the difference; when the text is gone, so is the edit. */
+  /** Moves the caret after changes by other users. Ends editing if the text was deleted. */
   outside(nodes: readonly DocNode[]) {
     if (this.writing) return
     if (hasLeft(this.it.shownPage, this.layer) || !this.it.doc.layer(this.layer.id)) {
@@ -574,7 +607,7 @@ export class TextEdit implements InputMode {
   readAnew() {
     const { it, layer } = this
     if (!it.doc.layer(layer.id)) {
-      // an end would write into the text that isn't there
+      // Close without writing, because the text no longer exists
       this.close()
       it.setMode(null)
       return
@@ -602,14 +635,14 @@ export class TextEdit implements InputMode {
       this.chosen = null
       return
     }
-    // of a price all that stands in its place is meant
+    // A selected price stays selected as a whole, including what others type in its place
     const isPrice = isOnePrice(text.slice(Math.min(...made), Math.max(...made)))
     const now = isPrice ? (made.map(placesIn(text, this.text)) as typeof made) : leftOf(text, this.text, made)
     ;[this.anchor, this.focus] = now
     this.chosen = isPrice ? { text, made, now } : null
   }
 
-  /** The hidden field, and with it the input method's window, stay at the caret. */
+  /** Moves the page's hidden input field to the caret, so that the input method's window appears there. */
   cameraMoved() {
     this.told()
   }
@@ -633,19 +666,22 @@ export class TextEdit implements InputMode {
     this.close()
     const { node } = this.layer
     if (!isGone(node)) this.shownWhole.end(this.layer)
-    // A text that was emptied here would stay behind as something nobody can see or find
+    // Remove a text that was emptied, because it would be invisible
     if (!this.text && this.layer === node && !isGone(node)) this.removeEmpty(node)
     this.it.redraw()
   }
 
-  /** Takes an empty text away in the step that emptied it: on its own, undo would show a text without letters. */
+  /**
+   * Removes an empty text in the same undo step that emptied it. Otherwise, undo would first restore a text without
+   * characters.
+   */
   private removeEmpty(node: DocNode) {
     const { it, burst } = this
     const { steps } = it
     const { undoLabel, redoLabel } = steps.undoState()
     const isUntouched = this.isNew && undoLabel === NEW_TEXT
     if (isUntouched && redoLabel === TYPED) {
-      // its letters were taken back: they can still be had again, together with it
+      // The typed characters were undone. Redo them first, so that they can be restored together with the text
       const { selection } = it
       if (steps.undo()) it.select(selection)
       if (isGone(node)) return

@@ -13,12 +13,15 @@ import { NEW_TEXT, TextEdit } from './text-edit.ts'
 
 const SIZE = 16
 const LINE = 20
-/** Shorter drags count as a click. */
+/** Minimum length in screen pixels of a drag; shorter ones count as a click. */
 const LEAST_DRAG = 3
-/** In pixels of the screen. */
+/** Distance in screen pixels within which a press finds the outline of a shape. */
 const LINE_REACH = 8
 
-/** The TEXT tool: a click on a text edits it, elsewhere a new one begins; a drag gives its width. */
+/**
+ * The text tool. Clicking on a text edits it; clicking elsewhere creates a new one. Dragging sets the width of the new
+ * text.
+ */
 export class TextTool implements InputMode {
   readonly busy = false
   private press: PointerInput | null = null
@@ -49,7 +52,8 @@ export class TextTool implements InputMode {
     if (!it.page) return
     const width = Math.abs(to.x - from.x) > LEAST_DRAG ? Math.abs(to.page.x - from.page.x) : 0
     const left = width ? Math.min(from.page.x, to.page.x) : from.page.x
-    // The first line stands at the pointer; a drawn box begins there
+    // After a click, the first line is centred on the pointer; after a drag, the text starts at the top of the drawn
+    // box
     const top = width ? Math.min(from.page.y, to.page.y) : from.page.y - LINE / 2
     const round = it.view.snapToPixelGrid ? Math.round : (n: number) => n
     const fields: Partial<NodeChange> = {
@@ -98,7 +102,7 @@ export class TextTool implements InputMode {
   }
 }
 
-/** The unlocked text under the pointer, however deep it lies. */
+/** Returns the editable text under the pointer, at any depth, or null. */
 function textUnder(it: EngineInstance, event: PointerInput): Layer | null {
   const picked = pick(it, event.page)
   const deepest = picked && (picked.chain.at(-1) ?? clicked(it, picked))
@@ -112,7 +116,10 @@ export function canEdit(it: EngineInstance, layer: Layer): boolean {
   return true
 }
 
-/** The TEXT_PATH tool: a press on a shape puts a text on its outline, where it was pressed. */
+/**
+ * The tool for text on a path. Pressing on a shape replaces it with a text along its outline, which starts at the
+ * pressed point.
+ */
 export class TextPathTool implements InputMode {
   readonly busy = false
 
@@ -128,7 +135,7 @@ export class TextPathTool implements InputMode {
       return node && takesText(node) && !node.get('locked') ? node : null
     }
     let source = shapeWithin(event.page) ?? shapeWithin(event.page, LINE_REACH)
-    // who aims at an edge often comes down beside it, where a filled shape isn't
+    // Users often press slightly outside a filled shape, so also look around the point
     for (let i = 0; i < 8 && !source; i++) {
       const [way, reach] = [(i * Math.PI) / 4, LINE_REACH / it.camera.zoom]
       source = shapeWithin({ x: x + reach * Math.cos(way), y: y + reach * Math.sin(way) })

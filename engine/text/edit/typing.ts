@@ -7,15 +7,15 @@ const LISTS = [
 ] as const
 
 /**
- * What word processors write before the items of a list: a bullet, in whichever font, or a number, a letter or a dash with
- * a tab behind it.
+ * Matches list markers that word processors put before each item: a bullet, or a number, letter or dash followed by a
+ * tab.
  */
 const MARKER = /^[ \t]*(?:[•◦▪▫●○■□‣⁃·\uf0a7\uf0b7\uf0d8\uf0fc][ \t]+|(?:[-–*o§]|\w{1,4}[.)])\t[ \t]*)/gm
 
-/** Puts typed or pasted text in; what it turns into by itself can be undone alone. */
+/** Inserts typed or pasted text. Automatic corrections, such as typographic quotes, are separate undo steps. */
 export function typed(edit: TextEdit, text: string, pasted: boolean) {
   if (pasted) {
-    // a list has its own markers
+    // Remove pasted markers in a list, which shows its own
     edit.insert(edit.inList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
     edit.endBurst()
     return
@@ -25,7 +25,7 @@ export function typed(edit: TextEdit, text: string, pasted: boolean) {
   if (edit.it.view.smartQuotes) smartPunctuation(edit)
 }
 
-/** "- ", "* " and "1. " at the start of a plain paragraph make it a list. */
+/** Starts a list if the user has typed "- ", "* " or "1. " at the start of a plain paragraph. */
 function startList(edit: TextEdit): boolean {
   const { text, focus } = edit
   const start = text.lastIndexOf('\n', focus - 1) + 1

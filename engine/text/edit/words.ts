@@ -3,14 +3,14 @@ import { countParagraphs, fitLines, replaceText, styleLetters } from '../../../s
 import type { Layer } from '../../layer.ts'
 import { RUN_FIELDS } from '../write.ts'
 
-/** Where copied words come from: the text that they are put into, another one of this file, or another file. */
+/** Where copied text comes from: the text it is pasted into, another text of the file, or another file. */
 export type Origin = 'text' | 'file' | 'elsewhere'
 
 export const isList = ({ lineType = 'PLAIN' }: { lineType?: string }) => lineType !== 'PLAIN'
 const beginsParagraph = (text: string, at: number) => at === 0 || text[at - 1] === '\n'
 const endsParagraph = (text: string, at: number) => at === text.length || text[at] === '\n'
 
-/** A part of a text as one of its own. Whole paragraphs of lists stay such. */
+/** Returns a part of a text with its styles. Keeps the list settings if it consists of whole paragraphs. */
 export function wordsOf(data: TextData, from: number, to: number): TextData {
   const { characters: all = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = data
   const characters = all.slice(from, to)
@@ -26,14 +26,20 @@ export function wordsOf(data: TextData, from: number, to: number): TextData {
   return isWhole && lines?.some(isList) ? { ...words, lines } : words
 }
 
-/** An empty line looks like its own line feed: one that new text opens before others goes on like the line above. */
+/**
+ * Gives an empty line created by new text the style of the line above. The style of an empty line is that of its line
+ * feed, so the line feed's style is replaced.
+ */
 export function goOnBelow(data: TextData, end: number): TextData {
   const { characters = '', characterStyleIDs: ids } = data
   if (!ids?.length || characters[end - 1] !== '\n' || characters[end] !== '\n') return data
   return { ...data, characterStyleIDs: ids.with(end, ids[end - 1]) }
 }
 
-/** Puts such words in place of a range. What had no look of its own looks like what it stands beside. */
+/**
+ * Replaces a range of a text with copied text. Characters without a style of their own take the style of the
+ * neighbouring text.
+ */
 export function putWords(
   layer: Layer,
   data: TextData,
@@ -44,7 +50,7 @@ export function putWords(
 ): TextData {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = words
   const base = Object.fromEntries(RUN_FIELDS.map((field) => [field, layer.get(field)]))
-  // in its own text nothing around it counts
+  // Plain text moved within its text stays plain and doesn't take the style of its new neighbours
   const plain = origin === 'text' ? Object.fromEntries(RUN_FIELDS.map((field) => [field, undefined])) : {}
   const looks = new Map<number | undefined, Partial<NodeChange>>(
     table.map((run) => [run.styleID, { ...plain, ...lookOf(run, origin) }]),
@@ -59,7 +65,10 @@ export function putWords(
   return withLists(styled, from, words)
 }
 
-/** What a run can take along. Another file has neither its styles and variables nor its pictures. */
+/**
+ * Returns the style fields that can be copied. Text from another file loses its references to styles, variables and
+ * images, which don't exist here.
+ */
 function lookOf(run: NodeChange, origin: Origin): Partial<NodeChange> {
   const look = Object.fromEntries(RUN_FIELDS.map((field) => [field, run[field]]).filter(([, value]) => value))
   if (origin !== 'elsewhere') return look
@@ -76,7 +85,7 @@ function withLists(data: TextData, from: number, { characters = '', lines }: Tex
   const all = data.characters ?? ''
   if (!lines || !beginsParagraph(all, from)) return data
   const first = countParagraphs(all.slice(0, from)) - 1
-  // the last one goes on with what stood there
+  // The last pasted paragraph may be joined with existing text, whose list settings are then kept
   const count =
     countParagraphs(characters) -
     (endsParagraph(all, from + characters.length) && !characters.endsWith('\n') ? 0 : 1)
