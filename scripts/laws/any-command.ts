@@ -5,7 +5,7 @@ import type { Call } from '../../engine/paint/chance/play.ts'
 import type { Stage } from '../../engine/paint/chance/stage.ts'
 import { type GUID, guidKey } from '../../src/shared/schema/index.ts'
 
-/** What a command takes, as `src/shared/calls/args.ts` says it. */
+/** The JSON schema of a command's arguments, as written in `src/shared/calls/args.ts`. */
 interface Rules {
   type?: string
   enum?: readonly unknown[]
@@ -20,7 +20,10 @@ const NAMES = ['A', 'B', 'A/B', 'ink', 'TAPER', 'FADE_IN', 'EASE_OUT', '']
 
 const LAYERS = ['refs', 'ref', 'from', 'to', 'parent', 'bind', 'node', 'nodes', 'root', 'frame']
 
-/** The ids of what a record lists: keyframes, measurements, animations. */
+/**
+ * Collects the values of all `id` fields nested in a record, for example those of keyframes, measurements and
+ * animations.
+ */
 function idsIn(value: unknown): string[] {
   if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return []
   return Object.entries(value).flatMap(([name, each]) =>
@@ -29,7 +32,10 @@ function idsIn(value: unknown): string[] {
 }
 const textOf = (id: unknown) => (typeof id === 'string' ? id : guidKey(id as GUID))
 
-/** Any command there is, with arguments that it may take: ids of what the document has, names, numbers, colours. */
+/**
+ * Picks a random labelled command and random arguments that fit its schema: ids from the document, names, numbers,
+ * colours.
+ */
 export function commandByChance(d: Dice, { it }: Stage): Call {
   const name = d.of(
     Object.keys(hooks.commands).filter((each) => hooks.commands[each as CommandName]!.label !== undefined),

@@ -5,14 +5,17 @@ import { settleTurn } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { designOf } from './designs.ts'
 
-/** What somebody does to one layer, counted over all that are seen. */
+/**
+ * One edit of one layer: fields to set or a command to run. `nth` is the layer's index among all layers of the page,
+ * modulo their count.
+ */
 interface Touch {
   nth: number
   fields?: object
   command?: readonly [name: 'BIND_VARIABLE' | 'APPLY_STYLE' | 'SET_VARIABLE_MODE', args: object]
 }
 
-/** Screens as `designOf` draws them, with looks, a component and its instances, variables and styles. */
+/** Random screens from `designOf` with random appearance, a component and its instances, variables and styles. */
 export interface Art {
   layers: readonly EngineNodeChange[]
   touches: readonly Touch[]
@@ -36,7 +39,7 @@ const COMMANDS: readonly (readonly [NonNullable<Touch['command']>[0], readonly o
   ],
 ]
 
-/** Chance names its pictures by words, documents by bytes. */
+/** Replaces image names by hashes. The random generator refers to images by name, documents by a hash of 20 bytes. */
 const pictured = <T>(fields: T): T =>
   JSON.parse(JSON.stringify(fields), (key, value) =>
     key === 'hash' && typeof value === 'string'
@@ -49,7 +52,7 @@ function looks(d: Dice, isText: boolean): object {
     ...look(d),
     ...(isText && typeByChance(d)),
   }
-  // nobody can give a layer two of glass
+  // The application allows only one glass effect per layer, so keep one effect at most.
   if (Array.isArray(fields.effects)) fields.effects = fields.effects.slice(0, 1)
   return pictured(fields)
 }
@@ -101,7 +104,8 @@ export function openArt({ layers, touches }: Art): TestEngine {
   const placed = layers.filter((each) => known.has(parentOf(each)) && known.add(idOf(each)))
   const engine = testEngine(documentOf(...placed))
   engine.setViewport(2000, 1500, 1, 2000, 1500)
-  // what a file of another program says is laid out and stored once, as with its first change
+  // An imported file is laid out and stored only with its first change. Make that change now, so that later comparisons
+  // don't see it.
   const refs = seenIn(engine).map(({ guid }) => guid)
   engine.setProps(refs, { opacity: 0.9 })
   const texts = placed.filter(({ type }) => type === 'TEXT').map(idOf)

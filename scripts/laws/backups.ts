@@ -15,7 +15,7 @@ import { firstUnlike, recordsOf } from './records.ts'
 const PAGE = '0:1'
 const DEEDS = { ...PLAIN, ...ORGANISING }
 
-/** What happens to computers and to the service. */
+/** Events that can happen to devices and to the service, apart from edits of the design. */
 const EVENTS = {
   async sends({ computer }: Moment) {
     await computer.pass('up')
@@ -43,7 +43,7 @@ const EVENTS = {
   },
   async 'is set back to a backup'({ day, who, computer, which }: Moment) {
     const own = day.backups.filter((each) => each.who === who)
-    // without backups what only this computer has would still be there
+    // Without backups, changes that only this device has would survive, so the two runs couldn't be compared.
     if (!own.length || (day.isCalm && computer.isAway)) return
     if (!day.hasBackups) return computer.open(computer.folder)
     computer.open(own[which % own.length]!.folder, true)
@@ -51,7 +51,7 @@ const EVENTS = {
     day.forgetLost()
   },
   async 'goes on beside its backup'({ day, which }: Moment) {
-    // what waits in it would reach the room before its original's
+    // Skip backups with unsent changes: their copy would send these to the room before the original device does.
     const backup = day.backups.filter(({ isSent }) => isSent || !day.isCalm)[which % day.backups.length]
     if (backup && day.computers.length < MOST_COMPUTERS)
       day.add(day.computers[backup.who]!.isOwners, day.hasBackups ? backup.folder : undefined)
@@ -79,7 +79,7 @@ const MOST_COMPUTERS = 4
 interface Step {
   who: number
   does: string
-  /** Pick among what there is then, whatever else is there. */
+  /** Random number that picks a layer or a backup, independently of how many others exist. */
   which: number
   other: number
   value: number
@@ -88,7 +88,10 @@ interface Step {
 interface Case {
   layers: EngineNodeChange[]
   steps: Step[]
-  /** Who is connected hears of each step before the next one: then the day has to end as it would without backups. */
+  /**
+   * Whether connected devices receive each step before the next one. The result must then equal that of a run without
+   * backups.
+   */
   isCalm: boolean
 }
 
@@ -97,7 +100,7 @@ interface Moment extends Step {
   computer: Computer
 }
 
-/** One of a list, and the same one where others of it are missing. */
+/** Picks an item by hashing its id with `by`. The pick stays the same when other items are missing. */
 function pick<T extends { guid: string }>(list: readonly T[], by: number): T | undefined {
   const rank = ({ guid }: T) => {
     let hash = by | 0
@@ -107,16 +110,18 @@ function pick<T extends { guid: string }>(list: readonly T[], by: number): T | u
   return [...list].sort((a, b) => rank(a) - rank(b))[0]
 }
 
-/** So many messages after the last step are more than any day needs. */
+/**
+ * Limit of further messages while devices synchronise. Exceeding it means that they keep answering each other forever.
+ */
 const MOST_MESSAGES = 250
 
 class Day {
   readonly service = new Service()
   readonly computers: Computer[] = []
-  /** `isSent`: the room had all of it. */
+  /** Backups of device folders. `isSent`: whether the device was connected when the backup was made. */
   readonly backups: { who: number; folder: Folder; isSent: boolean }[] = []
   readonly serviceBackups: ChangeDown[][] = []
-  /** Of each layer that anybody made or removed: the computers that removed it last. */
+  /** For each layer that was created or removed: the devices that have removed it and not restored it since. */
   readonly removers = new Map<string, Set<Computer>>()
   #pages = 50
 
@@ -175,14 +180,17 @@ class Day {
     }
   }
 
-  /** What a computer took back since its backup may stay deleted. */
+  /**
+   * Marks every removal in the room and in this device's journal as one by this device. A removal that it undid after
+   * making the backup may take effect again.
+   */
   noteRemoved(computer: Computer) {
     for (const { message } of [...this.service.frames, ...computer.disk.journal])
       for (const { guid, phase } of decodeMessage(message).nodeChanges ?? [])
         if (phase === 'REMOVED') this.removers.get(guidKey(guid!))?.add(computer)
   }
 
-  /** What only a folder or a service had that was set back is gone, as anybody would expect. */
+  /** Forgets layers that no device and no service has any more: restoring a backup is expected to lose later work. */
   forgetLost() {
     const tables = [
       this.service.document(this.start),
@@ -221,7 +229,7 @@ class Day {
         throw new Fault(`a copy differs from the room: ${i} in ${JSON.stringify(different)}`.slice(0, 500))
     }
     const first = [...this.computers[0]!.engine.readNodes([PAGE], { subtree: true })].map(({ guid }) => guid)
-    // a deleted component goes on being kept for its instances
+    // A deleted component stays in the document while instances use it.
     const isDeleted = (layer: NodeChange | undefined): boolean =>
       !!layer?.isSoftDeleted || (!!layer?.parentIndex && isDeleted(table.get(layer.parentIndex.guid)))
     const kept = this.computers.flatMap((each) => each.kept)
@@ -257,8 +265,8 @@ async function spend(day: Day, steps: readonly Step[]): Promise<Map<string, stri
 }
 
 /**
- * Days on which a computer or the service is set back to an earlier copy now and then: all copies agree in the end, nothing
- * that somebody still has vanishes, and nothing comes twice.
+ * Restores backups of devices and of the service at random while several people edit a file. In the end all copies must
+ * agree, no layer that a device still has may vanish, and no typed text may appear twice.
  */
 export const backups: Law<Case> = {
   caseOf(d) {

@@ -30,7 +30,7 @@ async function openPage(): Promise<Page> {
   return page
 }
 
-/** What moves on the canvas moves the same in a browser: as CSS in an SVG, and in the player that most pages have. */
+/** Exports a random animation as SVG or Lottie, plays it in a browser and compares frames with the canvas. */
 export const browserFilms: Law<Case> = {
   caseOf: (d) => ({ ...filmOf(d), format: d.of(['SVG', 'LOTTIE']) }),
   async play({ format, ...film }) {
@@ -58,7 +58,7 @@ export const browserFilms: Law<Case> = {
         JSON.stringify(lottieOf(all)),
       )
     await compare(all, async (frame) => {
-      // a little later than the frame's start, which rounding may miss
+      // Seek 0.01 ms past the start of the frame, because rounding could otherwise show the frame before it.
       await shown.evaluate(
         async ([at, ms]) => {
           for (const one of document.getAnimations()) {

@@ -21,7 +21,7 @@ import { Fault, type Law } from './law.ts'
 type Fields = Record<string, unknown>
 type Plugin = Record<string, (...args: unknown[]) => unknown>
 
-// ---------------------------------------------------------------- the whole document, to be compared
+// ---------------------------------------------------------------- comparing whole documents
 
 const inOrder = (_: string, value: unknown) => {
   if (typeof value === 'bigint') return `${value}`
@@ -30,7 +30,7 @@ const inOrder = (_: string, value: unknown) => {
   return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
 }
 
-/** Whether a record says no more with a field than without it. */
+/** Whether a field can be left out of a record without changing its meaning, because it has its default value. */
 function saysNothing(record: Fields, name: string): boolean {
   const [value, without] = [record[name], effective({ ...record, [name]: undefined }, name as 'opacity')]
   const text = JSON.stringify(value)
@@ -45,7 +45,8 @@ function stateOf({ engine }: EditorController): Map<string, Fields> {
   return new Map(
     nodeChanges!.map(({ editInfo, autoRename, key, ...record }) => {
       const ref = guidKey(record.guid!)
-      // what only follows from a component is stored with the next write around it
+      // Use the size and position computed by layout: those of instances are stored only with the next change of their
+      // parent.
       const { size = record.size, transform = record.transform } = shown.get(ref) ?? {}
       const fields = JSON.parse(JSON.stringify({ ...record, size, transform }, inOrder)) as Fields
       const said = Object.entries(fields).filter(([name]) => !saysNothing(fields, name))
@@ -56,7 +57,7 @@ function stateOf({ engine }: EditorController): Map<string, Fields> {
 
 function differences(a: unknown, b: unknown, path: string): string[] {
   if (JSON.stringify(a) === JSON.stringify(b)) return []
-  // layout counts more exactly than records
+  // Layout computes with more digits than records store.
   if (typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) < 0.05) return []
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b)
     return [`${path} ${JSON.stringify(a)} became ${JSON.stringify(b)}`]
@@ -72,7 +73,8 @@ function expectSame(what: string, before: Map<string, Fields>, after: Map<string
   }
 }
 
-// ---------------------------------------------------------------- what is done, by hand and by callers
+// ---------------------------------------------------------------- edits, as made in the panels, by plugins and by
+// agents
 
 interface Deed {
   value: number | string
@@ -95,7 +97,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
     hand: (ed, node, parent, value) => ed.batch('Size', () => resizeOne(ed, node, parent, axis, value)),
     plugin: (plugin, { guid, size }, value) =>
       void plugin['node.resize']!(guid, ...(axis === 'x' ? [value, size!.y] : [size!.x, value])),
-    // agents are told where a size is somebody else's
+    // Agents must also set the sizing to fixed; otherwise they get a warning that layout determines the size.
     agent: (value) =>
       axis === 'x'
         ? { width: value, layoutSizingHorizontal: 'FIXED' }
@@ -112,7 +114,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
     plugin: set(axis),
     agent: (value) => ({ [axis]: value }),
   })
-  /** A field that the panel writes as it comes. */
+  /** Returns an edit of a field that the panel stores without conversion. */
   const field = (name: string, value: number, fits: Deed['fits'], more = {}): Deed => ({
     value,
     fits,
@@ -165,7 +167,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
     }),
     remove: {
       value: '',
-      // people can't delete what is locked, plugins can; and of instances people hide layers
+      // Users can't delete locked layers, but plugins can. Deleting a layer inside an instance hides it instead.
       fits: (node) => !isInside(node) && !node.locked,
       hand: (ed, { guid }) => void ed.engine.command('DELETE', { refs: [guid] }),
       plugin: (plugin, { guid }) => void plugin['node.remove']!(guid),
@@ -173,7 +175,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
   }
 }
 
-// ---------------------------------------------------------------- what was read is written back
+// ---------------------------------------------------------------- writing back the values that were read
 
 const { families, types } = members as unknown as {
   families: Record<string, Record<string, string>>
@@ -194,7 +196,7 @@ function pluginWritesBack(plugin: Plugin, node: NodeRecord) {
     }
 }
 
-/** What a description holds beside the properties of its layer. */
+/** Fields of an agent's layer description that aren't properties of the layer, so `update_nodes` doesn't take them. */
 const ABOUT = new Set([
   ...['type', 'children', 'css', 'boundVariables', 'styles', 'component', 'childCount', 'mixedStyles'],
   ...['componentPropertyDefinitions', 'variantProperties', 'variantGroupProperties'],
@@ -213,8 +215,8 @@ interface Case extends Art {
 }
 
 /**
- * What plugins and agents write is what a hand would have made, and is undone as that is; and whoever writes back what
- * they read of a layer changes nothing.
+ * Makes the same edit in the panel and as a plugin or an agent: the documents must be equal, also after undo. Writing
+ * back all properties that a plugin or an agent has read must change nothing.
  */
 export const callers: Law<Case> = {
   caseOf(d) {

@@ -4,7 +4,10 @@ import { act, type Call, compare, open, type Play } from '../../engine/paint/cha
 import { clock, Stage } from '../../engine/paint/chance/stage.ts'
 import { Fault, type Law } from './law.ts'
 
-/** As a file is opened: what it holds stays packed until somebody looks at it. */
+/**
+ * Builds the document, saves it and opens it in a new engine. Its nodes are then decoded only when needed, as in a file
+ * from disk.
+ */
 function openFile(play: Play): Stage {
   const written = open(play)
   const bytes = written.call('encodeDocumentKiwi')
@@ -15,7 +18,10 @@ function openFile(play: Play): Stage {
   return stage
 }
 
-/** People don't wait for the picture: the next step comes after a frame or two, or long after. */
+/**
+ * Returns a random pause between two steps, from none to more than half a second. Users don't wait until the canvas has
+ * repainted.
+ */
 export const pause = (d: Dice): Call[] =>
   d.of<Call[]>([
     [],
@@ -30,7 +36,10 @@ export const pause = (d: Dice): Call[] =>
     [['paint'], ['idle']],
   ])
 
-/** Whatever is done in a hurry, the canvas then shows what a fresh engine paints. */
+/**
+ * Runs random edits with random pauses. The canvas must then show the same as a new engine that paints the document
+ * from scratch.
+ */
 export const canvas: Law<Play> = {
   caseOf(d) {
     const play: Play = { layers: documentByChance(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }

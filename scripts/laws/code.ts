@@ -18,7 +18,7 @@ interface Case {
 }
 
 const FACE = new URL('../../engine/text/faces/InterVariable.ttf', import.meta.url)
-/** Browsers put letters and borders on whole pixels, in px. */
+/** Tolerated difference of a box, in px. Browsers round text and borders to whole pixels. */
 const NEAR = 1
 
 let browser: Browser | null = null
@@ -36,7 +36,10 @@ body { margin: 0 }</style><style id="rules"></style><main></main>`)
   return page
 }
 
-/** What a developer makes of copied code shows each layer where the canvas has it. */
+/**
+ * Builds a web page from the CSS that "Copy as code" returns. Each element must have the position and size of its layer
+ * on the canvas.
+ */
 export const code: Law<Case> = {
   caseOf: (d) => ({ layers: screenOf(d) }),
   async play({ layers }) {
@@ -86,7 +89,10 @@ export const code: Law<Case> = {
   },
 }
 
-/** A page that is opened keeps the boxes that it was stored with until something in it changes. */
+/**
+ * Changes and restores the opacity of every layer, which makes the engine lay out the page. An opened page keeps its
+ * stored boxes until something changes.
+ */
 function laidOut(engine: TestEngine) {
   const refs = engine.readNodes(['0:1'], { subtree: true, fields: [] }).map(({ guid }) => guid)
   const all = engine.readNodes(refs.slice(1), { fields: ['opacity'] })
@@ -97,7 +103,10 @@ function laidOut(engine: TestEngine) {
 
 const escaped = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;')
 
-/** An element for each style of words, with the class that the code names. */
+/**
+ * Returns the HTML of a text layer, with one `span` for each run of styled text and the class that the copied CSS uses
+ * for it.
+ */
 function wordsIn({ textData = {} }: EngineNodeChange): string {
   const { characters = '', characterStyleIDs: ids = [] } = textData
   const seen: number[] = []
@@ -124,7 +133,10 @@ function written(doc: ViewerDoc, root: string) {
   return { markup: elementOf(root), order }
 }
 
-/** Each layer's code stands under its name, in the order of the layers. */
+/**
+ * Replaces the comment with the layer's name above each CSS block by a selector for its element. Blocks come in the
+ * order of the layers.
+ */
 function rulesOf(css: string, doc: ViewerDoc, order: readonly string[]): string {
   let at = 0
   const heads = order.map((ref) => {
@@ -144,8 +156,8 @@ const kindIn = (doc: ViewerDoc, ref: string) => {
 }
 
 /**
- * What holds more than it has room for is shrunk by browsers and runs over on the canvas, and so does a text that fills
- * less than its words need. And nobody can make a layer fill what takes its size from it.
+ * Whether browsers and the canvas lay out this layer differently by design: its children overflow (browsers shrink
+ * them), a text fills less than it needs, or a child fills a parent that hugs its content.
  */
 function isOverfull(engine: TestEngine, ref: string): boolean {
   const parent = engine.readNode(ref, { childIds: true })!
@@ -163,7 +175,7 @@ function isOverfull(engine: TestEngine, ref: string): boolean {
   if (runsOver) return true
   if (parent.stackMode === 'GRID') return hasFilledHugs(parent, children)
   return children.some((child) => {
-    // browsers never make a layer less than its padding
+    // Browsers never make an element smaller than its padding.
     const [top, right, bottom, left] = paddingOf(child)
     if (child.size!.x < left + right || child.size!.y < top + bottom) return true
     const fills = (['x', 'y'] as const).filter((axis) => sizingOf(child, parent, axis) === 'FILL')
@@ -171,7 +183,10 @@ function isOverfull(engine: TestEngine, ref: string): boolean {
   })
 }
 
-/** Browsers count in parts of 1/64 px: a word that is wider than its text by less may still stand in one line there. */
+/**
+ * Whether a text wraps differently when it is 1/32 px wider. Browsers measure in steps of 1/64 px, so such a text may
+ * have fewer lines there.
+ */
 function breaksByHair({ it, setProps }: TestEngine, ref: string): boolean {
   const { type, laid } = it.doc.node(ref)!
   if (type !== 'TEXT') return false
@@ -181,7 +196,7 @@ function breaksByHair({ it, setProps }: TestEngine, ref: string): boolean {
   return it.doc.node(ref)!.laid.size.y !== y
 }
 
-/** Rows or columns that take their size from what fills them */
+/** Whether a grid has rows or columns that hug their content while a child fills them. */
 const hasFilledHugs = (grid: EngineNodeChange, children: readonly EngineNodeChange[]): boolean =>
   (
     [

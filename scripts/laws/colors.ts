@@ -8,16 +8,16 @@ import { Fault, type Law } from './law.ts'
 
 interface Written {
   text: string
-  /** The same for a browser, where it reads the text otherwise. */
+  /** An equivalent colour for the browser, if it would read `text` differently. */
   css?: string
-  /** Fields needn't know it. */
+  /** Whether colour fields may reject this notation. */
   isRare?: boolean
 }
 interface Case {
   colors: Written[]
 }
 
-// ---------------------------------------------------------------- as people and programs write colours
+// ---------------------------------------------------------------- random colours in CSS notations
 
 const digits = (d: Dice, count: number) =>
   Array.from({ length: count }, () => d.of([...'0123456789abcdefABCDEF'])).join('')
@@ -35,7 +35,7 @@ const angle = (d: Dice) =>
     `${number(d, 400)}grad`,
   ])
 
-/** With commas between, or as newer style sheets have it. */
+/** Writes a colour function with its arguments separated by commas (older CSS) or by spaces (newer CSS). */
 function args(d: Dice, name: string, list: readonly string[]): string {
   const isOld = d.is(0.5)
   const text = list.join(isOld ? d.of([',', ', ']) : ' ')
@@ -44,7 +44,10 @@ function args(d: Dice, name: string, list: readonly string[]): string {
 const modern = (d: Dice, name: string, list: readonly string[]) =>
   `${name}(${list.map((each) => (d.is(0.03) ? 'none' : each)).join(' ')}${alpha(d, ' / ')})`
 
-/** Read against the white of screens, and not that of print as browsers do. */
+/**
+ * Returns a `lab()` colour. Colour fields convert it with the white point D65 of screens, browsers with D50 of print,
+ * so the browser gets it as XYZ.
+ */
 function lab(d: Dice): Written {
   const [L, a, b] = [d.next() * 100, d.next() * 120 - 60, d.next() * 120 - 60].map((each) =>
     Number(each.toFixed(1)),
@@ -107,7 +110,7 @@ const FORMS: readonly ((d: Dice) => Written)[] = [
   }),
 ]
 
-// ---------------------------------------------------------------- as a browser reads them
+// ---------------------------------------------------------------- the same colours, read by a browser
 
 let browser: Browser | null = null
 let page: Page | null = null
@@ -132,7 +135,10 @@ const isNear = (a: Rgba, b: Rgba) =>
   (['r', 'g', 'b'] as const).every((channel) => Math.abs(a[channel] - b[channel]) < 1.5 / 255) &&
   Math.abs(a.a - b.a) < 0.0071
 
-/** What people paste into colour fields is the colour that a browser shows. */
+/**
+ * Parses random CSS colours as a colour field and as a CSS field do. The result must be the colour that a browser
+ * shows.
+ */
 export const colors: Law<Case> = {
   caseOf: (d) => ({ colors: Array.from({ length: 60 }, () => d.of(FORMS)(d)) }),
   async play({ colors }) {

@@ -14,7 +14,7 @@ import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/
 import { type Disk, newDisk, openCopy, type Road, SlowTime } from '../../src/store/cloud/fixture.ts'
 import type { LinkRecord } from '../../src/store/cloud/link-record.ts'
 
-/** Lets everything happen that needs no time. */
+/** Waits until all pending promises have settled. No timer runs meanwhile. */
 export const calm = () => new Promise<void>((done) => setImmediate(done))
 
 interface Line extends Road {
@@ -24,12 +24,12 @@ interface Line extends Road {
 
 const newRoom = () => new Room('', 0, 0, { next: 1, end: Number.POSITIVE_INFINITY })
 
-/** One file's room, which can be set back to what it had earlier. */
+/** The service's live session of one file. It can be reset to an earlier state, as after restoring a backup. */
 export class Service {
   frames: ChangeDown[] = []
   readonly #lines = new Set<Line>()
   #room = newRoom()
-  /** Grows on also after a backup came back. */
+  /** Number of sessions so far. Keeps increasing when a backup is restored, so that no session id is used twice. */
   #sessions = 0
 
   connect(events: Road['events'], isOwners: boolean): Line {
@@ -76,7 +76,7 @@ export class Service {
     this.#lines.add(line)
   }
 
-  /** From now on everybody has to come back. */
+  /** Restores earlier changes and drops all connections, so that every device has to connect again. */
   setBack(frames: readonly ChangeDown[]) {
     this.frames = [...frames]
     this.#room = newRoom()
@@ -91,7 +91,10 @@ export class Service {
   }
 }
 
-/** As much of a computer's folder as is about the file. */
+/**
+ * The part of a device's data folder that belongs to the file: its journal of changes and the record of its link to the
+ * service.
+ */
 export interface Folder {
   journal: Disk['journal']
   record: LinkRecord
@@ -100,12 +103,12 @@ export interface Folder {
 let copies = 0
 const newCopy = () => String(++copies).padStart(24, '0')
 
-/** Somebody's computer with a page that shows the file. */
+/** A simulated device with a local copy of the file and an editor that shows it. */
 export class Computer {
   engine!: TestEngine
   disk!: Disk
   isAway = false
-  /** What became of copies that couldn't go on: each stays beside the one that took its place. */
+  /** Local copies that couldn't be synchronised any more. Each was kept when a fresh copy replaced it. */
   readonly kept: NodeTable[] = []
   #time!: SlowTime
   #copy!: ReturnType<typeof openCopy>
@@ -117,7 +120,7 @@ export class Computer {
   constructor(
     readonly service: Service,
     readonly start: Uint8Array,
-    /** The session in the ids of what its pages make. */
+    /** Returns the session id for the next editor, which becomes part of the ids of layers created in it. */
     readonly nextPage: () => number,
     readonly isOwners: boolean,
     folder?: Folder,
@@ -125,19 +128,22 @@ export class Computer {
     this.open(folder ?? this.#fresh())
   }
 
-  /** A copy that was fetched just now: it hears all that was done since the room's snapshot. */
+  /** Returns the folder of a newly downloaded copy, which receives all later changes from the service. */
   #fresh(): Folder {
     const { journal, record } = newDisk('file-1234567890', newCopy())
     journal.push({ seq: 1, isOwn: false, message: this.start, batchSeq: 0 })
     return { journal, record: { ...record, acked: 1 } }
   }
 
-  /** The folder as it lies on the disk. */
+  /** The folder as last saved: the record may be older than the one in memory. */
   get folder(): Folder {
     return { journal: [...this.disk.journal], record: structuredClone(this.#saved) }
   }
 
-  /** Starts the program over a folder; `isMoved`: it came out of a backup, so it is another copy than the one it was made of. */
+  /**
+   * Starts the application with a folder. `isMoved`: the folder was restored from a backup, so it gets the id of a new
+   * copy.
+   */
   open({ journal, record }: Folder, isMoved = false) {
     this.#copy?.link.stop()
     this.#line = null
@@ -187,7 +193,7 @@ export class Computer {
     await calm()
   }
 
-  /** Some seconds in which nothing comes. */
+  /** Lets 12 seconds pass without any message. */
   async wait() {
     await this.#time.pass(12_000)
     await calm()
@@ -197,7 +203,7 @@ export class Computer {
     this.#copy.link.stop()
   }
 
-  /** The next message arrives: up in the room, or down here. */
+  /** Delivers the next message: from the device to the service ("up") or from the service to the device ("down"). */
   async pass(way: 'up' | 'down') {
     const line = this.#line
     const message = this.isAway ? undefined : line?.[way].shift()
@@ -206,7 +212,10 @@ export class Computer {
     await calm()
   }
 
-  /** The page's changes go into the journal, and what else is new there is shown. Answers the page's. */
+  /**
+   * Writes the editor's changes to the journal and applies new changes from the journal to the editor. Returns the
+   * editor's changes.
+   */
   async keepUp(): Promise<NodeChange[]> {
     const changes: NodeChange[] = []
     for (;;) {
@@ -219,7 +228,7 @@ export class Computer {
       }
       const missed = disk.journal.slice(this.#seen)
       if (missed.length === 0) break
-      // a 1 marks what the page did itself
+      // Session id 1 marks the editor's own changes.
       for (const { message, sessionID } of missed)
         if (sessionID !== 1) engine.applyChangesKiwi(message, 'peer')
       this.#seen = disk.journal.length

@@ -13,7 +13,7 @@ const carry = (engine: TestEngine, ref: string, alt: boolean) => {
   return engine.getSelection().refs[0]
 }
 
-/** How a copy comes about; `as` is the layer with which it has to compare. */
+/** Ways to copy a layer. `like` lists the layers and boxes that the copy must have. */
 const WAYS: Record<
   string,
   (engine: TestEngine, ref: string) => { copy: string | null | undefined; like: Seen[] }
@@ -23,7 +23,7 @@ const WAYS: Record<
     return { copy: engine.runCommand('DUPLICATE', { refs: [ref] }).created[0], like }
   },
   paste(engine, ref) {
-    // as the layer itself would be there
+    // Move the layer to the page first, where the copy will be pasted, and use its boxes there for the comparison.
     const isTop = engine.it.doc.node(ref)!.parent!.type === 'CANVAS'
     if (!isTop) engine.moveNodes([ref], '0:1', 0)
     const like = seenIn(engine, ref)
@@ -48,12 +48,14 @@ interface Case extends Design {
   ref: string
 }
 
-/** A copy is what was copied, and copying changes nothing else: in the file, on the clipboard, by hand. */
+/**
+ * Duplicates, pastes or drags a copy of a layer. The copy must look like the original, and no other layer may change.
+ */
 export const copies: Law<Case> = {
   caseOf(d) {
     const design = designOf(d)
     const way = d.of(Object.keys(WAYS))
-    // beside its original in a flow or a group a copy changes what lies around
+    // Duplicate only layers directly on the page: in auto layout or a group, a duplicate moves or resizes other layers.
     const from = design.layers.filter(
       ({ parentIndex }) => way !== 'duplicate' || (parentIndex!.guid as unknown as string) === '0:1',
     )

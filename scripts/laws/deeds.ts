@@ -6,13 +6,16 @@ import { type EngineNodeChange, guidKey } from '../../src/shared/schema/index.ts
 
 type Fields = Partial<EngineNodeChange>
 
-/** One thing that somebody does to one layer, or to two that lie beside each other. */
+/** An edit of one layer, or of two layers. */
 interface Deed {
-  /** Whether it can be done to a layer. */
+  /** Whether the edit is possible for this layer. */
   isFor?(engine: TestEngine, layer: EngineNodeChange): boolean
-  /** It takes a second layer: one beside the first, or one to put that into. */
+  /** The second layer that the edit needs: a sibling of the first, or a frame to move the first into. */
   second?: 'beside' | 'around'
-  /** What it gives counts from what the layer lies in: in something else it means another place. */
+  /**
+   * Whether the edit sets a position relative to the parent, which means a different place after the layer got another
+   * parent.
+   */
   isInside?: true
   does(engine: TestEngine, refs: string[], value: number): void
 }
@@ -41,16 +44,16 @@ const run = (name: CommandName): Deed['does'] => {
 const type = (write: (old: string, word: string) => string): Deed['does'] => {
   return (engine, [ref], value) => {
     const old = engine.readNode(ref!)!.textData?.characters ?? ''
-    // letters of its own: else nobody could tell whose they are
+    // Five equal characters that only this edit types, so that a test can tell which edit a text came from.
     const word = String.fromCharCode(97 + value).repeat(5)
     engine.setProps([ref!], { textData: { characters: write(old, word) } })
   }
 }
 
-/** What leads to the same whatever somebody else did before. */
+/** Edits with the same result whatever other users did before. */
 export const PLAIN: Record<string, Deed> = {
   move: {
-    // where a group begins hangs on all that lies in it, and so does each place in there
+    // A group's position depends on its children, and so do the positions of the children in it.
     isFor: (engine, each) =>
       isFree(engine, each) &&
       !isGroup(each as never) &&
@@ -87,7 +90,7 @@ export const PLAIN: Record<string, Deed> = {
   },
 }
 
-/** What makes other layers of layers, or puts them elsewhere. */
+/** Edits that create layers from others, or change their parent or order. */
 export const ORGANISING: Record<string, Deed> = {
   'put into another': {
     second: 'around',
@@ -120,7 +123,10 @@ const KINDS: Record<string, Fields> = {
   SHAPE: {},
 }
 
-/** A page of upright layers in one another: few, so that what two people do to them meets. */
+/**
+ * Returns a random page of nested, unrotated layers. There are few, so that edits of two users often affect the same
+ * layer.
+ */
 export function pageByChance(d: Dice): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, nth: number, deep: number) => {
@@ -144,12 +150,15 @@ export function pageByChance(d: Dice): EngineNodeChange[] {
   return layers
 }
 
-/** Opens such a page; what lies in a layer that is missing, as while a case is made smaller, is left out. */
+/**
+ * Opens a page from `pageByChance`. Layers without their parent are left out; parents can be missing while a failing
+ * case is being reduced.
+ */
 export function begin(layers: readonly EngineNodeChange[]): TestEngine {
   const placed = new Set<unknown>(['0:1'])
   const whole = layers.filter(({ guid, parentIndex }) => placed.has(parentIndex!.guid) && placed.add(guid))
   const engine = testEngine(documentOf(...whole))
-  // the records say where layout puts them
+  // Any change makes the engine store the positions that layout computes.
   for (const { guid } of whole) engine.setProps([guid!], { strokeWeight: 2 })
   return engine
 }

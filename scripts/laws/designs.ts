@@ -59,12 +59,15 @@ function flow(d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
 
 export interface Design {
   layers: readonly EngineNodeChange[]
-  /** Frames that get their width from a variable, which their surroundings may overrule. */
+  /** Ids of frames whose width is bound to a variable. Layout may override that width. */
   bound: readonly string[]
   width: number
 }
 
-/** Screens as people draw them: lists, cards, groups, texts and photos in one another, tied to edges or in flows. */
+/**
+ * Returns two random screens with nested frames, groups, auto layout, texts and images, with constraints and sizing as
+ * designers use them.
+ */
 export function designOf(d: Dice): Design {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, around: Kind | null, nth: number, deep: number) => {
@@ -98,7 +101,7 @@ export function designOf(d: Dice): Design {
         ...(kind === 'TEXT' && (wide || high) && { textAutoResize: high ? 'NONE' : 'HEIGHT' }),
         ...(flows && d.is(0.1) && { stackPositioning: 'ABSOLUTE' }),
         ...(around && { horizontalConstraint: d.of(TIES), verticalConstraint: d.of(TIES) }),
-        // groups and joined shapes are as large as what lies in them
+        // Groups and boolean operations take their size from their children.
         ...(d.is(0.06) &&
           !['TEXT', 'GROUP', 'UNION'].includes(kind) && { minSize: { value: { x: d.int(20, 200), y: 0 } } }),
       }),
@@ -111,7 +114,7 @@ export function designOf(d: Dice): Design {
   return { layers, bound: bound.map(({ guid }) => guid as unknown as string), width: d.int(60, 300) }
 }
 
-/** Opens a design; `refs` are its layers. */
+/** Opens a design. `refs` are the ids of its layers, without those whose parent is missing. */
 export function openDesign(
   { layers, bound, width }: Design,
   kit?: CanvasKit,
@@ -127,7 +130,8 @@ export function openDesign(
   engine.setViewport(2000, 1500, 1, 2000, 1500)
   const tied = placed.filter(({ guid }) => bound.includes(guid as unknown as string))
   if (tied.length) bindWidths(engine, tied, width)
-  // what a file of another program says is laid out and stored once, as with its first change
+  // An imported file is laid out and stored only with its first change. Make that change now, so that later comparisons
+  // don't see it.
   engine.setProps(refs, { opacity: 0.9 })
   return { engine, refs }
 }
@@ -153,7 +157,7 @@ export interface Seen {
   box: number[]
 }
 
-/** Where all below a layer shows, counted from its own corner, and how large. */
+/** Returns a layer and its descendants in paint order, each with its position relative to the layer and its size. */
 export function seenIn({ it }: TestEngine, ref: string): Seen[] {
   it.settle()
   const found: Seen[] = []
@@ -169,16 +173,16 @@ export function seenIn({ it }: TestEngine, ref: string): Seen[] {
   return found
 }
 
-/** Says where layers show elsewhere than they did. */
+/** Throws if any layer has another position, size or paint order than before. */
 export function expectSame(what: string, before: readonly Seen[], after: readonly Seen[]) {
   const moved = firstMoved(before, after)
   if (moved) throw new Fault(`${what}: ${moved}`)
 }
 
-/** A layer squeezed to nothing is as thin as one can be. */
+/** Whether a layer has been squeezed to the minimum width or height of 0.01. */
 const isGone = ({ box }: Seen) => Math.min(box[2]!, box[3]!) <= 0.011
 
-/** The first layer that shows elsewhere or in another size; null when all are as they were. */
+/** Describes the first layer whose position, size or paint order differs; null if there is none. */
 function firstMoved(before: readonly Seen[], after: readonly Seen[], by = 0.05): string | null {
   if (before.length !== after.length) return `${after.length} layers in place of ${before.length}`
   const round = (values: readonly number[]) => values.map((value) => Math.round(value * 100) / 100).join(' ')

@@ -17,7 +17,7 @@ interface Case {
 const SIDE = 240
 const BOARD = '1:1'
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
-/** An edge that is a pixel aside differs by 0.25. */
+/** Tolerated difference between two images. An edge that is off by one pixel gives 0.25, different smoothing less. */
 const SMOOTHING = 0.2
 const SHAPES = ['ROUNDED_RECTANGLE', 'ROUNDED_RECTANGLE', 'ELLIPSE', 'STAR', 'REGULAR_POLYGON', 'LINE']
 
@@ -53,7 +53,8 @@ function look(d: Dice, type: string): Fields {
       strokeWeight: d.of([1, 3, 8]),
       strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE']),
       ...(d.is(0.3) && { strokeJoin: d.of(['ROUND', 'BEVEL']) }),
-      // where dashes end with the line, the last digit decides whether one more begins
+      // An odd fraction prevents dashes from ending exactly with the line, where a rounding error would decide whether
+      // another dash begins.
       ...(d.is(0.2) && { dashPattern: [d.int(3, 12), d.int(3, 9) + 0.37] }),
     }),
     ...(d.is(0.25) && { opacity: d.of([0.3, 0.6]) }),
@@ -67,7 +68,7 @@ const OWN: Record<string, (d: Dice) => Fields> = {
   REGULAR_POLYGON: (d) => ({ count: d.int(3, 9) }),
 }
 
-/** Layers inside another, three deep at most. */
+/** Returns random layers for a parent, nested three levels deep at most. */
 function inside(d: Dice, parent: string, count: number, depth = 0): EngineNodeChange[] {
   return Array.from({ length: count }).flatMap((_, i) => {
     const guid = `${parent}${i + 1}`
@@ -99,7 +100,7 @@ function pictureOf({ it }: TestEngine): Picture {
   return drawPixels(box, SIDE, SIDE, WHITE, false, paint)!
 }
 
-/** A design that is exported as SVG and brought in again looks as it did. */
+/** Exports a random design as SVG and imports it again. The import must look like the original. */
 export const drawings: Law<Case> = {
   caseOf: (d) => ({ layers: inside(d, BOARD, d.int(1, 4)) }),
   play({ layers }) {

@@ -5,20 +5,20 @@ import { colorAt, HUE_METHODS, INTERPOLATION_SPACES } from '../../src/shared/des
 import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design/paint.ts'
 import { Fault, type Law } from './law.ts'
 
-/** A number with its decimals, or a sum in brackets. */
+/** Part of an arithmetic expression: a number as text, or an expression in brackets. */
 type Term = string | Sum
 interface Sum {
   terms: Term[]
-  /** Between the terms. */
+  /** The operators between the terms. */
   signs: string[]
 }
 interface Typed {
   sum: Sum
   unit?: string
-  /** Of the numbers in it, so many in a row are written with the unit. */
+  /** How many of the numbers, from the left, are written with the unit. */
   units: number
   comma: boolean
-  /** What the field has, and goes on from. */
+  /** The field's value before typing. If `goesOn` is set, the typed text continues it with that operator. */
   current: string
   goesOn?: string
   precision: number
@@ -49,7 +49,10 @@ function sumOf(d: Dice, deep: number): Sum {
 const PARTS = ['a', 'A', 'Copy', ' ', '$&', '$1', '$nn', '.*', '👩‍💻', 'é', '\\', '1', '$$', '-']
 const nameOf = (d: Dice, most: number) => Array.from({ length: d.int(0, most) }, () => d.of(PARTS)).join('')
 
-/** What is typed into a field means what it means to a calculator, a mirror and a text editor. */
+/**
+ * Checks three kinds of input against simple reference implementations: arithmetic in number fields, edits of
+ * gradients, and patterns for renaming layers.
+ */
 export const fields: Law<Case> = {
   caseOf: (d) => ({
     typed: Array.from({ length: 8 }, () => ({
@@ -76,7 +79,7 @@ export const fields: Law<Case> = {
   },
 }
 
-// ---------------------------------------------------------------- sums, in whole numbers
+// ---------------------------------------------------------------- arithmetic with exact fractions
 
 type Fraction = readonly [over: bigint, under: bigint]
 
@@ -90,7 +93,7 @@ function exact(text: string): Fraction {
   return [BigInt(whole + part), 10n ** BigInt(part.length)]
 }
 
-/** Null where something is divided by nothing. */
+/** Returns the exact value of an expression, or null if it divides by zero. */
 function valueOf(sum: Term): Fraction | null {
   if (typeof sum === 'string') return exact(sum)
   let total: Fraction = [0n, 1n]
@@ -129,7 +132,7 @@ function checkTyped({ sum, unit, units, comma, current, goesOn, precision }: Typ
   const text = textOf(whole, () => (unit && left-- > 0 ? unit : ''), comma)
   const got = commitTyped(text, Number(current), { unit, precision })
   const meant = asNumber(value)
-  // half a step either way is rounding
+  // Tolerate the rounding to `precision` decimals.
   const near = 0.5000001 / 10 ** precision + Math.abs(meant) * 1e-9
   const shown = got ?? Number(current)
   if (typeof shown !== 'number' || Math.abs(shown - meant) > near)
@@ -168,15 +171,16 @@ function checkGradient({ paint, stop }: Case['gradients'][number]) {
         throw new Fault(`${what} {at ${place}: ${JSON.stringify([a, b])}`)
     }
   }
-  // the longer way from a colour back to itself has no direction, and a further stop halves it
+  // With the longer hue direction, two stops of equal colour have no defined direction, and a new stop between two
+  // others halves the turn.
   if (hue === 'LONGER') return
   compare('A flipped gradient is no mirror image', flipGradient(paint), (place) => 1 - place)
-  // elsewhere the way between two colours may lead through ones that no screen shows
+  // In other colour spaces the gradient may pass through colours that no screen can show, which a new stop has to clip.
   if (!['DEFAULT', 'SRGB_LINEAR'].includes(paint.interpolationColorSpace!)) return
   compare('A new stop is seen', { ...paint, stops: addStop(stops, stop, paint).stops }, (place) => place)
 }
 
-// ---------------------------------------------------------------- names
+// ---------------------------------------------------------------- renaming layers
 
 function checkRenamed({ names, match, to, start }: Renamed) {
   const got = renameAll(names, { match, renameTo: to, start })

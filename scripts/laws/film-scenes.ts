@@ -15,7 +15,7 @@ const COLORS = ['1f2938', '3b26d9', '0d8ce8', '14c46b', 'f5a623', 'ff4f7a', '7a2
 export interface Film {
   layers: EngineNodeChange[]
   keys: { nodes: string[]; field: unknown; timeUs: number; value: unknown; easing: object }[]
-  /** Commands of the timeline. */
+  /** Further timeline commands that add animation presets. */
   more: { name: string; args: Record<string, unknown> }[]
   playback: string
   durationUs: number
@@ -43,7 +43,7 @@ const gradient = (d: Dice) =>
     transform: { m00: 0.7, m01: 0.7, m02: -0.2, m10: -0.7, m11: 0.7, m12: 0.5 },
   }) as const
 
-/** What keyframes make of a gradient itself is in no file, so only the colour below it has any. */
+/** Returns random fills. Exports don't support animated gradients, so only the solid fill at index 0 gets keyframes. */
 const fills = (d: Dice): Fields => ({
   fillPaints: [
     solid(d, d.is(0.15) ? 0 : 1),
@@ -120,7 +120,10 @@ const ITEMS: [field: object, value: (d: Dice) => unknown][] = [
   [{ type: 'INDEXED_ITEM', collection: 'effects', index: 0, field: 'RADIUS' }, (d) => d.int(0, 12)],
 ]
 
-/** A few layers in one another, an animated component among them, and a timeline for some of them. */
+/**
+ * Returns a random animation: nested layers, sometimes an animated component with an instance, and keyframes for some
+ * of them.
+ */
 export function filmOf(d: Dice): Film {
   const layers = [
     layer(ROOT, '0:1', '!', { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: [solid(d)] }),
@@ -187,7 +190,10 @@ export function filmOf(d: Dice): Film {
   return { layers, keys, more, playback: d.of(['ONCE', 'LOOP', 'PING_PONG']), durationUs }
 }
 
-/** Opens what is left of a film: a layer without its parent or its component isn't there. */
+/**
+ * Opens an animation. Layers without their parent or main component are left out, because they can be missing while a
+ * failing case is being reduced.
+ */
 export function openFilm({ layers, keys, more, playback, durationUs }: Film): TestEngine {
   const known = new Set(['0:1'])
   const placed = layers.filter(({ guid, parentIndex, type, symbolData }) => {
@@ -197,7 +203,7 @@ export function openFilm({ layers, keys, more, playback, durationUs }: Film): Te
     if (isPlaced) known.add(guid as unknown as string)
     return isPlaced
   })
-  // nothing shows through it, whatever the case has left of it
+  // Give the frame an opaque background, also where the reduced case has lost its own fill.
   const ground: Fields['fillPaints'] = [{ type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }]
   const [root, ...rest] = placed
   const engine = testEngine(documentOf({ fillPaints: ground, ...root }, ...rest), 1, kit())
@@ -205,7 +211,7 @@ export function openFilm({ layers, keys, more, playback, durationUs }: Film): Te
   set()
   for (const key of keys) if (known.has(key.nodes[0]!)) engine.runMotionCommand('MOTION_ADD_KEYFRAME', key)
   for (const { name, args } of more) engine.runMotionCommand(name as never, args)
-  // what was added may have made it longer
+  // Set the duration again: an added animation may have extended it.
   set()
   return engine
 }

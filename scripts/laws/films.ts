@@ -11,7 +11,7 @@ import { Fault, type Law } from './law.ts'
 
 const FPS = 30
 const RUN = 1
-/** Of all frames. */
+/** The frames to compare, as fractions of the duration. */
 const MOMENTS = [0, 0.13, 0.31, 0.5, 0.66, 0.9]
 
 export interface Filmed {
@@ -21,7 +21,10 @@ export interface Filmed {
   images: { node: string; width: number; height: number; png: Uint8Array }[]
 }
 
-/** Null for a film without a timeline, and where the format says itself that it can't tell all. */
+/**
+ * Prepares an animation for export. Returns null if it has no timeline, or if the format reports that it can't
+ * represent an effect.
+ */
 export function filmed(film: Film, format: 'SVG' | 'LOTTIE'): Filmed | null {
   const engine = openFilm(film)
   const model = engine.motionTimeline(ROOT)
@@ -55,7 +58,7 @@ function pngOf(module: CanvasKit, { pixels, width, height }: EnginePixels) {
   return png
 }
 
-/** Compares what a player shows with the canvas, at whole frames, which all formats have. */
+/** Compares a player's images with the canvas at a few frames. Throws at the first that differs. */
 export async function compare(
   { engine, plan }: Pick<Filmed, 'engine' | 'plan'>,
   shown: (frame: number) => Uint8Array | Promise<Uint8Array>,
@@ -70,7 +73,10 @@ export async function compare(
 }
 
 const VISIBLE = 70
-/** Edges are smoothed in many ways: only spots of several pixels count, of which none beside looks alike. */
+/**
+ * Minimum number of differing spots (3 × 3 pixels) that counts as a fault. Smaller differences come from edge
+ * smoothing.
+ */
 const LEAST = 12
 function apart(a: ArrayLike<number>, b: ArrayLike<number>): string | null {
   const isOther = (i: number, k: number) =>
@@ -105,7 +111,10 @@ export function lottieOf({ scene, images }: Filmed) {
   return writeLottie(scene, 'Film', 1, new Map(assets))
 }
 
-/** What moves on the canvas moves the same in a Lottie file, as another program plays it. */
+/**
+ * Exports a random animation as Lottie and plays it with CanvasKit's player. It must show the same frames as the
+ * canvas.
+ */
 export const films: Law<Film> = {
   caseOf: filmOf,
   async play(film) {

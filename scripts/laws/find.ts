@@ -9,20 +9,20 @@ import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
 import { firstUnlike, recordsOf } from './records.ts'
 
-/** A text as somebody wrote it. */
+/** A random text layer. */
 interface Written {
   words: string
   name: string
   inComponent: boolean
   isHidden: boolean
   inCapitals: boolean
-  /** Its last word has a look of its own. */
+  /** Whether its last word has a font size of its own. */
   isStyled: boolean
-  /** What writes its words, if not the text itself. */
+  /** A variable or component property that sets the layer's text, if any. */
   by: 'variable' | 'property' | null
 }
 
-/** An instance of the component, or of the card that holds one. */
+/** An instance of the main component, or of a card that contains such an instance. */
 interface Placed {
   isCard: boolean
   isDark: boolean
@@ -36,7 +36,7 @@ interface Case {
   replaceWith: string
   matchCase: boolean
   wholeWords: boolean
-  /** Only what is found at this place is replaced; all without one. */
+  /** Index of the only match to replace; null replaces all. */
   only: number | null
 }
 
@@ -106,13 +106,13 @@ const writtenOf = (d: Dice): Written => ({
   by: d.of([null, null, null, null, 'variable', 'property'] as const),
 })
 
-// ---------------------------------------------------------------- a plain search, sign by sign
+// ---------------------------------------------------------------- a simple reference search, character by character
 
 const signs = new Intl.Segmenter('en', { granularity: 'grapheme' })
 const QUOTES: Readonly<Record<string, string>> = { '‘': "'", '’': "'", '“': '"', '”': '"' }
 const isInWord = (sign: string | undefined) => !!sign && /^[\p{L}\p{N}_]/u.test(sign)
 
-/** The signs that a person sees, and where each begins. */
+/** Splits a text into visible characters (graphemes) with their indexes. Soft hyphens are dropped. */
 const seen = (text: string) =>
   [...signs.segment(text)]
     .map(({ segment, index }) => ({ sign: segment.replaceAll('\u00ad', ''), index }))
@@ -144,7 +144,7 @@ function placesIn(text: string, { query, matchCase, wholeWords }: Case): [number
   return places
 }
 
-/** The text, or something else for each of its letters, with the places changed. */
+/** Replaces the given ranges of a text. Also works on a string with one style letter per character. */
 function replaced(
   letters: string,
   places: readonly [number, number][],
@@ -155,7 +155,7 @@ function replaced(
   return result
 }
 
-// ---------------------------------------------------------------- the file
+// ---------------------------------------------------------------- the document
 
 const refOf = (nth: number) => `2:${nth + 1}`
 
@@ -218,7 +218,7 @@ async function open({ texts, instances }: Case) {
   return ed
 }
 
-/** The words that each text shows. */
+/** Returns the text that each text layer must show, by id. `isDriven`: whether a variable sets it. */
 function wordsShown({ texts, instances }: Case): Map<string, { words: string; isDriven: boolean }> {
   const shown = new Map<string, { words: string; isDriven: boolean }>()
   for (const [nth, { words, by, inComponent }] of texts.entries()) {
@@ -239,7 +239,7 @@ function wordsShown({ texts, instances }: Case): Map<string, { words: string; is
 
 type Editor = Awaited<ReturnType<typeof open>>
 
-/** Which letters are large. */
+/** Returns one letter per character: "L" for the large font size, "s" otherwise. */
 const looksOf = ({
   textData: { characters = '', characterStyleIDs: ids = [], styleOverrideTable = [] } = {},
 }: NodeRecord) =>
@@ -264,7 +264,10 @@ function expectWords(what: string, ed: Editor, wanted: ReadonlyMap<string, strin
   }
 }
 
-/** What is searched for is found and replaced where a person sees it, nowhere else, and one undo takes it back. */
+/**
+ * Searches and replaces random text. Matches must be those that a simple search finds in the visible text, nothing else
+ * may change, and one undo must restore the document.
+ */
 export const find: Law<Case> = {
   caseOf(d) {
     const texts = Array.from({ length: d.int(1, 6) }, () => writtenOf(d))
@@ -310,7 +313,7 @@ export const find: Law<Case> = {
       const texts = textsIn(ed)
       for (const [id, { words, isDriven }] of shown) {
         if (!chosen.some((one) => one.id === id)) {
-          // instances follow what they show
+          // Skip instances whose main component's text was replaced: their text follows it.
           if (!chosen.some((one) => id.endsWith(`;${one.id.replace('I', '')}`))) after.set(id, words)
           continue
         }
@@ -319,7 +322,7 @@ export const find: Law<Case> = {
           id,
           replaced(words, places, () => each.replaceWith),
         )
-        // what reads as before keeps its looks
+        // Text that is replaced by equal text keeps its styles.
         if (after.get(id) === words) continue
         const look = looks.get(id)!
         const wanted = replaced(look, places, (at) => look[at]!.repeat(each.replaceWith.length))

@@ -26,7 +26,7 @@ import { recordsOf, unlikeIn } from './records.ts'
 interface Case extends Design {
   picked: string[]
   deed: string
-  /** A direction, a corner or an edge, whatever the deed needs. */
+  /** Picks a corner, an alignment or another variant of the edit. */
   nth: number
   x: number
   y: number
@@ -36,28 +36,31 @@ interface Case extends Design {
 
 type Corners = Place[]
 
-/** What is selected, and how it was seen before. */
+/** The selected layers, and the corners of all layers before the edit. */
 interface Before {
   engine: TestEngine
   refs: readonly string[]
   corners: ReadonlyMap<string, Corners>
 }
 
-/** Does it, and throws where a selected layer lies elsewhere than its corners let expect. */
+/** Makes an edit. Throws if a selected layer isn't where its earlier corners and plain geometry put it. */
 type Deed = (before: Before, each: Case) => void
 
-// ---------------------------------------------------------------- what people have before them
+// ---------------------------------------------------------------- the page
 
 const fillPaints = [solid(0, 0, 1)]
 const FIXED = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
 const MIRROR = scaling(-1, 1)
 
-/** Screens with loose layers beside them: turned, mirrored, hidden, locked and masking ones, instances and sections. */
+/**
+ * Returns screens and loose layers next to them: rotated, mirrored, hidden, locked and masking ones, instances and a
+ * section.
+ */
 function boardOf(d: Dice): Design {
   const { layers } = designOf(d)
   const dressed = layers.map(({ minSize: _, ...each }) => ({
     ...each,
-    // what fills a flow has no size of its own, as the panel writes it
+    // An auto-layout frame that fills its parent can't hug its content, so the panel sets its sizing to fixed.
     ...(each.stackMode && (each.stackChildPrimaryGrow || each.stackChildAlignSelf === 'STRETCH') && FIXED),
     ...(each.type !== 'BOOLEAN_OPERATION' && !each.resizeToFit && { fillPaints }),
     ...(d.is(0.04) && { locked: true }),
@@ -108,7 +111,7 @@ const cornersOf = (layer: Layer): Corners => {
   return [apply(m, 0, 0), apply(m, x, 0), apply(m, x, y), apply(m, 0, y)].map((at) => [at.x, at.y])
 }
 
-/** Of shapes joined into one their own corners are seen. */
+/** Returns the corners of a layer as the user sees it: for a boolean operation, those of its visible shapes. */
 const seenCorners = (layer: Layer): Corners =>
   layer.node.type === 'BOOLEAN_OPERATION' && layer.children.some((each) => each.get('visible'))
     ? layer.children.filter((each) => each.get('visible')).flatMap(seenCorners)
@@ -133,12 +136,14 @@ const around = (all: Iterable<Corners>) => unionBoxes([...all].map(boxOf))!
 
 const upFrom = (layer: Layer | null): Layer[] => (layer ? [layer, ...upFrom(layer.parent)] : [])
 
-// ---------------------------------------------------------------- what is said of them
+// ---------------------------------------------------------------- checks
 
 const told = (corners: Corners) =>
   corners.map((at) => at.map((n) => Math.round(n * 100) / 100).join(' ')).join(', ')
 
-/** Corners go round a layer, whichever was its first before it was mirrored. */
+/**
+ * Throws if a layer's corners aren't at the expected points. Their order doesn't matter, because mirroring changes it.
+ */
 function expectAt(what: string, { engine }: Before, ref: string, wanted: Corners, by = 0.05) {
   const node = engine.it.doc.layer(ref)
   if (!node) throw new Fault(`${what}: a layer is gone\n${ref}`)
@@ -151,7 +156,7 @@ function expectAt(what: string, { engine }: Before, ref: string, wanted: Corners
 
 const lastLabel = ({ engine }: Before) => engine.it.steps.history().at(-1)?.label
 
-/** Its place follows others: a flow puts it there, or grows and shrinks with what it holds. */
+/** Whether an ancestor has auto layout, which then determines the layer's position. */
 const flows = ({ engine }: Before, ref: string) => {
   const node = engine.it.doc.layer(ref)
   return !!node && upFrom(node.parent).some(isTying)
@@ -159,7 +164,7 @@ const flows = ({ engine }: Before, ref: string) => {
 
 const isTying = (parent: Layer) => isFlow(parent.get('stackMode'))
 
-// ---------------------------------------------------------------- deeds
+// ---------------------------------------------------------------- edits
 
 const dragged: Deed = (before, { x, y, shift, alt, nth }) => {
   const { engine, refs, corners } = before
@@ -175,7 +180,7 @@ const dragged: Deed = (before, { x, y, shift, alt, nth }) => {
   })
   if (lastLabel(before) !== (alt ? 'Duplicate' : 'Move')) return
   const moving = refs.filter((ref) => !still.has(ref))
-  // what lies over it was taken in its place
+  // The pointer may have hit a layer on top of the selected ones and dragged that instead.
   const taken = alt ? lastCopies.get(engine.it)!.sources : engine.it.selection
   const wanted = alt ? moving : refs
   if (taken.length !== wanted.length || wanted.some((ref) => !taken.includes(ref))) return
@@ -207,7 +212,10 @@ const CORNERS = [
   [-1, 1],
 ] as const
 
-/** The selection's own box: from the square between 0 and 1 to the page. */
+/**
+ * Returns the matrix from the unit square to the selection's bounding box on the page. The box of a single layer is
+ * rotated with it.
+ */
 function frameOf({ refs, corners }: Before): Matrix {
   const [only, ...others] = refs.map((ref) => corners.get(ref)!)
   if (!others.length) {
@@ -236,7 +244,7 @@ const resized: Deed = (before, { nth, x, y, shift, alt }) => {
     kx = k * Math.sign(kx)
     ky = k * Math.sign(ky)
   }
-  // smaller than a pixel nothing keeps its shape
+  // Below a tenth of the size, rounding to the minimum size distorts layers.
   if (Math.min(Math.abs(kx), Math.abs(ky)) < 0.1) return
   const inFlow = new Set(refs.filter((ref) => flows(before, ref)))
   const plain = new Set(layers.filter(isPlain).map(({ id }) => id))
@@ -317,7 +325,10 @@ const nudged: Deed = (before, { x, y }) => {
       )
 }
 
-/** Layers of one turned frame are put in order as they are seen from there. */
+/**
+ * Returns the rotation that makes the layers' common parent upright. Layers in a rotated frame are aligned along the
+ * frame's axes.
+ */
 function straightFor({ engine, refs }: Before): Matrix {
   const layers = engine.it.layers(refs)
   const parent = layers[0]!.parent!
@@ -392,7 +403,7 @@ const distributed: Deed = (before, { nth }) => {
     refs.map((ref) => ({ ref, ...seenFrom(straight, all.get(ref)!) }))
   const was = boxes(corners).sort((a, b) => a[axis] - b[axis])
   const isPacked = at === 'pack'
-  // columns and rows of a grid keep together, and who lies over others has no gap
+  // Skip layers that overlap and have no gap to distribute. Layers in a grid also move as whole rows and columns.
   const areApart = was.every((each, i) => !i || each[axis] > was[i - 1]![axis] + was[i - 1]![side])
   if (!areApart || refs.some((ref) => flows(before, ref))) return
   if (engine.runCommand(name as CommandName, {}).status) return
@@ -416,11 +427,11 @@ const distributed: Deed = (before, { nth }) => {
 
 const DEEDS: Record<string, Deed> = { dragged, resized, rotated, nudged, aligned, distributed }
 
-// ---------------------------------------------------------------- the law
+// ---------------------------------------------------------------- the property
 
 /**
- * Layers that nothing ties to selected ones, which `holders` hold or held: no flow closes up around them, no group ends at
- * them, and no component lends them its own.
+ * Returns the layers that an edit of the selected ones must not move. Excludes auto-layout frames and groups that
+ * contain or contained selected layers, siblings in auto layout, and instances if a component was edited.
  */
 function untied({ it }: TestEngine, refs: readonly string[], holders: ReadonlySet<Layer>): Layer[] {
   const isLent = [...holders, ...it.layers(refs)].some(({ node }) => node.type === 'SYMBOL')
@@ -440,14 +451,14 @@ const holdersOf = ({ it }: TestEngine, refs: readonly string[]) =>
   it.layers(refs).flatMap(({ parent }) => upFrom(parent))
 
 /**
- * Whatever is selected, the hand and the commands put it where plain geometry on its corners says; what isn't selected
- * stays where it was seen, and one undo brings back each number.
+ * Drags, resizes, rotates, nudges, aligns or distributes random selections. Selected layers must end up where plain
+ * geometry puts their corners, other layers must not move, and one undo must restore every number.
  */
 export const geometry: Law<Case> = {
   caseOf(d) {
     const board = boardOf(d)
     const refs = board.layers.map(({ guid }) => guid as unknown as string)
-    // what lies side by side is often selected together
+    // In half of the cases select only siblings, as users often do.
     const parent = d.of(board.layers).parentIndex!.guid
     const beside = refs.filter((_, i) => board.layers[i]!.parentIndex!.guid === parent)
     const among = d.is(0.5) ? refs : beside
@@ -471,7 +482,7 @@ export const geometry: Law<Case> = {
     const refs = [...it.selection]
     if (!refs.length) return
     const before: Before = { engine, refs, corners: cornersIn(engine, all) }
-    // the hand may take what lies over them
+    // Remember the ancestors of all layers: a drag may move a layer on top of the selected ones instead.
     const homes = new Map(it.layers(all).map(({ id, parent }) => [id, upFrom(parent)]))
     const records = recordsOf(it.encode())
     const from = it.steps.history().length

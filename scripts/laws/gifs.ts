@@ -6,11 +6,11 @@ import { type Film, filmOf, HEIGHT, openFilm, ROOT, WIDTH } from './film-scenes.
 import { compare, imageInfo } from './films.ts'
 import { Fault, type Law } from './law.ts'
 
-/** Enough to see each change, and few enough to encode. */
+/** Frames per second: enough to see each change, but few enough to encode quickly. */
 const FPS = 10
 const RUN = 1
 
-/** What moves on the canvas moves the same in a GIF, as another program reads it. */
+/** Exports a random animation as GIF and decodes it with CanvasKit. It must show the same frames as the canvas. */
 export const gifs: Law<Film> = {
   caseOf: filmOf,
   async play(film) {

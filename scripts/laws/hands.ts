@@ -20,10 +20,13 @@ const CODES: Record<string, number> = {
   F9: 120,
 }
 
-/** Whether some key writes it. */
+/** Whether a character can be typed with a single key. */
 const isOnKeys = (letter: string) => /^[\x20-\x7e]$/.test(letter)
 
-/** What the browser wants to know of a key, which is named by its letter, "Digit7" or "ArrowLeft". */
+/**
+ * Returns the fields that the browser's protocol needs for a key. `name` is a character, "Digit7" or a name like
+ * "ArrowLeft".
+ */
 function keyOf(name: string) {
   const letter = /^Digit\d$/.test(name) ? name.at(-1)! : name
   const upper = letter.toUpperCase()
@@ -38,17 +41,20 @@ function keyOf(name: string) {
 
 export type Point = readonly [x: number, y: number]
 
-/** Keys and clicks in a page. They come in their order, and nobody waits for each. */
+/** Sends keys and mouse events to a page, in order but without waiting for each. `rest()` waits for all of them. */
 export class Hands {
   #sent: Promise<unknown>[] = []
   constructor(private readonly session: CDPSession) {}
 
-  /** No key comes up again: fields don't ask for that, and it would take half of the time. */
+  /**
+   * Presses a key with its modifiers, for example "Control+A". Sends no key-up event: text fields don't need it, and it
+   * would double the time.
+   */
   press(keys: string) {
     const held = keys.split('+')
     const { text, ...key } = keyOf(held.pop()!)
     const modifiers = held.reduce((sum, each) => sum + HELD[each]!, 0)
-    // with Control held a key writes nothing
+    // With Control held, a key types no character.
     const writes = text && !held.includes('Control')
     this.#sent.push(
       this.session.send('Input.dispatchKeyEvent', {
@@ -64,7 +70,7 @@ export class Hands {
       if (isOnKeys(letter)) this.press(letter)
       else this.insert(letter)
   }
-  /** As an input method does, which shows what it takes the keys for. */
+  /** Inserts text like an input method, which first shows a preview of the composed text. */
   insert(text: string) {
     const selection = { selectionStart: text.length, selectionEnd: text.length }
     this.#sent.push(this.session.send('Input.imeSetComposition', { text, ...selection }))

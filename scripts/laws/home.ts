@@ -14,7 +14,7 @@ import { memoryStorage } from '../../src/store/page/storage.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { Fault, type Law } from './law.ts'
 
-/** The numbers, from 0 to 1, pick among what there is then. */
+/** One action in Home. `which` and `where` (0 to 1) pick among the files and folders that exist at that time. */
 interface Step {
   act: string
   which: number
@@ -22,7 +22,7 @@ interface Step {
 }
 
 interface Case {
-  /** A workspace lies in a page, or on a computer's disk. */
+  /** Whether the workspace is stored on disk, as in the application, or in the memory of a page. */
   isOnDisk: boolean
   steps: Step[]
 }
@@ -46,7 +46,7 @@ interface Place {
   end(): Promise<void>
 }
 
-/** Opens the same workspace again and again, as an application that is started anew. */
+/** Creates a workspace that can be closed and opened repeatedly, like an application that restarts. */
 async function placeOf(isOnDisk: boolean): Promise<{ open(): Promise<Place>; end(): Promise<void> }> {
   if (!isOnDisk) {
     const storage = memoryStorage()
@@ -69,12 +69,12 @@ async function placeOf(isOnDisk: boolean): Promise<{ open(): Promise<Place>; end
   }
 }
 
-/** What a person has in mind of their files: where each lies, what it is called and what was drawn in it. */
+/** The expected state of the workspace: the folder, name and layers of each file. */
 class Mind {
   files = new Map<string, File>()
   folders = new Map<string, Folder>()
 
-  /** Whether it or a folder around it lies in Trash. */
+  /** Whether a folder or one of its ancestors is in Trash. */
   isGone(id: string | null): boolean {
     const folder = id === null ? null : this.folders.get(id)!
     return !!folder && (folder.isTrashed || this.isGone(folder.parent))
@@ -84,7 +84,7 @@ class Mind {
   }
   readonly isShown = ({ folder, isTrashed }: File) => !isTrashed && !this.isGone(folder)
 
-  /** What Home's lists should say. */
+  /** Returns the expected rows of Home's lists, in the format of `rowsOf`. */
   rows(): string[] {
     const rows: string[] = []
     for (const [id, { name, parent, isTrashed }] of this.folders)
@@ -142,7 +142,7 @@ async function tableIn({ files }: StoreRepositories, key: string) {
 
 class Home {
   mind = new Mind()
-  /** What was changed, and is looked into. */
+  /** Keys of the files that changed since the last check, which compares their layers. */
   touched: string[] = []
   #made = 0
 
@@ -161,10 +161,10 @@ class Home {
       .filter(([, { isTrashed, parent }]) => isTrashed && !this.mind.isGone(parent))
       .map(([id]) => id),
   })
-  /** One in three lies at the top. */
+  /** Picks a folder, or null for the top level in 3 of 10 cases. */
   readonly folderAt = (where: number) =>
     where < 0.3 ? null : (this.pick(this.openFolders(), (where - 0.3) / 0.7) ?? null)
-  /** Some in a row. */
+  /** Picks a few consecutive files and folders. */
   readonly some = ({ files, folders }: HomeTargets, which: number, where: number): HomeTargets => {
     const part = <T>(list: readonly T[], from: number, count: number) =>
       list.slice(Math.floor(from * list.length), Math.floor(from * list.length) + count)
@@ -189,7 +189,10 @@ class Home {
     this.touched.push(key)
   }
 
-  /** Does it as Home's own lists do, and now and then takes it back with the message's "Undo". */
+  /**
+   * Moves files as Home's lists do. With `isUndone`, clicks "Undo" in the message that follows. Returns whether the
+   * files stay moved.
+   */
   async moved(isUndone: boolean, move: (context: Parameters<typeof moveTo>[0]) => Promise<boolean>) {
     const { api, mind } = this
     const calls = new Set<Promise<unknown>>()
@@ -274,7 +277,7 @@ const deleted = (isAll: boolean) => async (home: Home, which: number, where: num
   for (const id of [...mind.folders.keys()].filter(isIn)) mind.folders.delete(id)
 }
 
-/** For a file that is shown, where there is one. */
+/** Wraps an action that needs a file: picks a visible one, and does nothing if there is none. */
 const withFile =
   (act: (home: Home, key: string, file: File, where: number) => Promise<void>) =>
   async (home: Home, which: number, where: number) => {
@@ -371,7 +374,7 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
     for (const key of targets.files) {
       const file = mind.files.get(key)!
       file.isTrashed = false
-      // what lay in a folder that is still in Trash comes to Drafts
+      // Files whose folder is still in Trash are restored to Drafts.
       if (mind.isGone(file.folder)) file.folder = null
     }
   },
@@ -381,7 +384,10 @@ const ACTS: Record<string, (home: Home, which: number, where: number) => Promise
 
 const OFTEN = ['make', 'makeFolder', 'draw', 'move', 'trash', 'restore', 'keepVersion', 'startAgain']
 
-/** Files and folders behave as in any file manager: nothing vanishes, nothing comes twice, and each is what it was. */
+/**
+ * Runs random actions on files and folders in Home. Its lists and the content of the files must always be as expected:
+ * nothing missing, nothing twice.
+ */
 export const home: Law<Case> = {
   caseOf: (d: Dice) => ({
     isOnDisk: d.is(0.15),

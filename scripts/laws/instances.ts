@@ -5,11 +5,11 @@ import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { Fault, type Law } from './law.ts'
 
 export interface Step {
-  /** What is done. */
+  /** Name of the edit. */
   does: keyof typeof DEEDS
-  /** Names that lead to the layer, from one that lies on the page. */
+  /** Path to the layer: the id of a top layer, then layer names, as in "4:1/Act/Label". */
   at: string
-  /** Which text, icon or colour it gets. */
+  /** Picks the text, icon or colour to set. */
   pick: number
 }
 
@@ -38,13 +38,13 @@ const text = (characters: string) => ({
 })
 
 const ICONS = ['Star', 'Moon', 'Sun']
-/** Files that use a library have copies of them, with ids of their own. */
+/** Finds an icon by name, because files that use a library have copies of its icons with other ids. */
 const iconOf = ({ it }: TestEngine, pick: number) =>
   [...it.doc.all()].find(({ type, rec }) => type === 'SYMBOL' && rec.name === ICONS[pick % 3])?.key
 export const [BUTTON, CARD] = ['2:1', '3:1']
 export const INSTANCES = ['4:1', '4:2', '4:3']
 
-/** A card with a button in it, each of them a component with instances on the page. */
+/** Opens a page with a button component, a card component that contains a button, and instances of both. */
 export function scene(): TestEngine {
   const engine = testEngine(
     documentOf(
@@ -94,7 +94,7 @@ export function scene(): TestEngine {
 
 const deep = (layer: Layer): Layer[] => layer.children.flatMap((each) => [each, ...deep(each)])
 
-/** The layer that a step names, if it is still there. */
+/** Returns the layer at a step's path, or null if it no longer exists. */
 export function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | null {
   const [ref, ...names] = at.split('/')
   let found = it.doc.layer(ref!)
@@ -102,7 +102,7 @@ export function layerOf({ it }: TestEngine, { at }: { at: string }): Layer | nul
   return found
 }
 
-/** What a layer shows, as a person would see it. */
+/** Describes the visible leaf layers of a layer: name, text, colours and, with `withPlaces`, position and size. */
 export function look({ it }: TestEngine, ref: string, withPlaces: boolean): string[] {
   it.settle()
   const lines: string[] = []
@@ -132,7 +132,7 @@ export function look({ it }: TestEngine, ref: string, withPlaces: boolean): stri
 
 const WORDS = ['Stop', 'Save changes', 'on', 'Go']
 
-/** What people do before; each answers whether it could be done. */
+/** Edits that users make before the tested one. Each returns whether it was possible. */
 export const DEEDS = {
   write(engine: TestEngine, target: Layer, pick: number) {
     return (
@@ -171,7 +171,7 @@ export const DEEDS = {
     )
     return engine.moveNodes([guid], target.id, 9) > 0
   },
-  /** A property for a layer of a component. */
+  /** Adds a component property that controls this layer of a main component. */
   property(engine: TestEngine, target: Layer, pick: number) {
     if (target.holder) return false
     const type = target.get('type')
@@ -183,7 +183,7 @@ export const DEEDS = {
       bind: [target.id],
     })
   },
-  /** A value for a property of an instance, by way of its panel. */
+  /** Sets a component property of an instance, as its panel does. */
   value(engine: TestEngine, { id }: Layer, pick: number) {
     const properties = engine.componentInfo(id)?.properties ?? []
     const property = properties[pick % properties.length]
@@ -195,7 +195,7 @@ export const DEEDS = {
   },
 }
 
-/** What is done to a component that changes nothing of what anybody sees. */
+/** Edits of a component that must not change how its instances look. */
 export const ORGANISING = {
   component: (engine: TestEngine, { id }: Layer) => run(engine, 'CREATE_COMPONENT', { refs: [id] }),
   detach: (engine: TestEngine, { id }: Layer) => run(engine, 'DETACH_INSTANCE', { refs: [id] }),
@@ -224,9 +224,9 @@ function run(engine: EngineCalls, name: CommandName, args: Record<string, unknow
   return engine.runCommand(name, args).status === OK
 }
 
-/** Instances go on looking as they do. */
+/** Runs an edit and throws if an instance looks different afterwards. */
 function keepLooks(engine: TestEngine, does: () => boolean, what: string, instances = INSTANCES) {
-  // a frame or component around a layer stays as large where an instance hides that
+  // Compare no positions then: a new frame or component keeps its size in instances that hide its layer.
   const withPlaces = !/^(component|frame)/.test(what)
   const before = instances.map((ref) => look(engine, ref, withPlaces))
   if (!does()) return
@@ -245,7 +245,10 @@ function keepLooks(engine: TestEngine, does: () => boolean, what: string, instan
   }
 }
 
-/** A component's layer gets a value together with the same layer in its instances, which follow it on as they did. */
+/**
+ * Sets a value on a component's layer and on the same layer in its instances at once. The instances must still follow
+ * later changes of the component.
+ */
 function setTogether(engine: TestEngine, source: Layer, pick: number) {
   const name = source.get('name')
   const shown = INSTANCES.flatMap((ref) => deep(engine.it.doc.layer(ref)!)).filter(
@@ -278,7 +281,7 @@ interface Case {
 function play({ steps, last }: Case) {
   const engine = scene()
   for (const step of steps) {
-    // what an instance swapped in has no place in layers that were detached
+    // A detached instance can't keep layers of an instance that was swapped in, so skip such steps.
     if (last.does === 'detach' && (step.does === 'swap' || step.does === 'value')) continue
     const target = layerOf(engine, step)
     if (target) DEEDS[step.does](engine, target, step.pick)
@@ -326,7 +329,7 @@ export const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
 
 function caseOf(d: Dice): Case {
   const steps = Array.from({ length: d.int(2, 11) }, (): Step => {
-    // most of what follows is about properties
+    // Every third step, and some of the others, adds a component property.
     const does = d.int(0, 2) ? d.of(Object.keys(DEEDS) as (keyof typeof DEEDS)[]) : 'property'
     return { does, at: d.of(PLACES[does]), pick: d.int(0, 59) }
   })
@@ -336,8 +339,8 @@ function caseOf(d: Dice): Case {
 }
 
 /**
- * Instances follow their main and keep what is their own: whatever is organised in a component, its instances show what
- * they did; what is set on a component and its instances together is the component's; and what an instance pushes is its
- * component's from then on.
+ * Edits components and instances at random. Reorganising a component must not change how its instances look; a value
+ * set on a component and its instances together must still follow the component; and pushing an instance's changes to
+ * its component must not change the instance.
  */
 export const instances: Law<Case> = { caseOf, play }

@@ -1,15 +1,15 @@
 /**
- * What people expect of a prototype, in its plainest form: screens of coloured boxes, and a viewer who clicks and scrolls.
- * Nothing here knows of the player.
+ * A simple model of a prototype: screens with coloured boxes, and a viewer who clicks and scrolls. Shares no code with
+ * the real player, so that the two can be compared.
  */
 
 /**
- * A colour, a list that scrolls, a switch that shows the next of its three colours with each click, or a button that has
- * another colour under the pointer.
+ * A part of a screen: a plain box, a scrolling list, a switch that shows the next of its three colours with each click,
+ * or a button that changes colour under the pointer.
  */
 export interface Part {
   id: string
-  /** A screen or a list. */
+  /** Id of the screen or list that contains the part. */
   in: string
   kind: 'box' | 'list' | 'switch' | 'button'
   x: number
@@ -17,9 +17,12 @@ export interface Part {
   w: number
   h: number
   scrolls?: Way
-  /** Keeps its place while the screen scrolls, beside its upper left corner or its lower right one. */
+  /**
+   * Stays in place while the screen scrolls, at a fixed distance from its upper left ("start") or lower right corner
+   * ("end").
+   */
   fixed?: 'start' | 'end'
-  /** What a variable gives it. */
+  /** The property that is bound to a variable. */
   takes?: 'width' | 'visible' | 'color'
 }
 export type Way = 'VERTICAL' | 'HORIZONTAL' | 'BOTH'
@@ -58,15 +61,17 @@ export interface Prototype {
   zoom: 'ACTUAL' | 'FIT_WIDTH' | 'FIT'
 }
 
-/** In either mode. */
+/** Values of the variable for the width, in the first and the second variable mode. */
 export const WIDTHS = [3, 40]
+/** Values of the variable for visibility, by mode. */
 export const VISIBLE = [true, false]
+/** Colour numbers of the colour variable, by mode. */
 export const TONES = [250, 251]
-/** After so long a screen with such a link does what it says. */
+/** Delay after which links with the trigger "time" are followed. */
 export const DELAY_MS = 1300
 export const CANVAS = { w: 400, h: 360 }
 
-/** Where overlays stand in the room that is left. */
+/** Positions of overlays, as fractions of the free space around them. */
 const SHARES: Record<string, readonly [x: number, y: number]> = {
   CENTER: [0.5, 0.5],
   TOP_LEFT: [0, 0],
@@ -100,7 +105,7 @@ interface View extends Point {
   scroll: Point
   most: Point
 }
-/** Of one colour, in pixels of the canvas. */
+/** A visible rectangle of one colour, in pixels of the canvas. `tone` is the number of its colour. */
 interface Box extends Point {
   id: string
   tone: number
@@ -120,16 +125,19 @@ export class Journey {
   #states!: Map<string, number>
   #set!: { width?: number; visible?: boolean; color?: number }
   #mode!: number
-  /** When links that wait for a time are due, in milliseconds of the journey. */
+  /** When each link that waits for a delay will be followed, by screen. In ms since the start. */
   due!: Map<string, number>
-  /** When the last of them was followed, and how many were. */
+  /** When a delayed link was last followed, and how many have been. */
   #timed = { last: Number.NEGATIVE_INFINITY, count: 0 }
-  /** Two things happened at almost the same time: either may have come first. */
+  /**
+   * Whether two events happened at nearly the same time. The player may have handled them in the other order, so the
+   * comparison stops.
+   */
   isUnsure = false
   time = 0
   #pointer: Point | null = null
   #hovered: ReadonlySet<string> = new Set()
-  /** So long the last change of screens takes. */
+  /** Duration of the last transition between screens, in ms. Delays begin after it. */
   #moves = 0
 
   constructor(readonly prototype: Prototype) {
@@ -148,7 +156,7 @@ export class Journey {
     this.#arrive()
   }
 
-  // ---------------------------------------------------------------- what shows
+  // ---------------------------------------------------------------- what is visible
 
   #screen = (id: string) => this.prototype.screens.find((screen) => screen.id === id)
   #partsOf = (id: string) =>
@@ -164,7 +172,7 @@ export class Journey {
   }
   #widthOf = (part: Part) => (part.takes === 'width' ? this.#width : part.w)
 
-  /** How far what lies in something reaches over its edges. */
+  /** Returns how far a screen or list can scroll: the distance by which its children extend beyond its edges. */
   #most(id: string, { w, h, scrolls }: { w: number; h: number; scrolls?: Way }): Point {
     const moving = this.#partsOf(id).filter(({ fixed }) => !fixed)
     const over = (ends: number[], length: number) => Math.max(0, ...ends.map((end) => end - length))
@@ -186,19 +194,19 @@ export class Journey {
     }
   }
 
-  /** Of the canvas: the device's screen, or all of it. */
+  /** The part of the canvas that shows the prototype: the device's screen, or the whole canvas. */
   get #area() {
     const { w, h } = this.prototype.device ?? CANVAS
     return { x: (CANVAS.w - w) / 2, y: (CANVAS.h - h) / 2, w, h }
   }
 
-  /** The screen and its overlays, from the back to the front. */
+  /** The positions and scales of the screen and its overlays, from back to front. */
   get #views(): View[] {
     const { device, zoom } = this.prototype
     const screen = this.#screen(this.scene.screen)!
     const across = Math.min(1, CANVAS.w / screen.w)
     const zooms = { ACTUAL: 1, FIT_WIDTH: across, FIT: Math.min(across, CANVAS.h / screen.h) }
-    // a device's screen is as wide as what it shows
+    // On a device, screens are scaled to the device's width.
     const scale = device ? device.w / screen.w : zooms[zoom]
     const area = this.#area
     const room = { w: area.w / scale, h: area.h / scale }
@@ -237,14 +245,14 @@ export class Journey {
     return { x: clamp(x, most.x), y: clamp(y, most.y) }
   }
 
-  /** Where a part lies in the visible part of its screen. */
+  /** Returns a part's position relative to the visible area of its screen. */
   #placeOf({ w, h, scroll, screen }: View, { fixed, x, y }: Part): Point {
     if (fixed === 'start') return { x, y }
     if (fixed === 'end') return { x: x + w - screen.w, y: y + h - screen.h }
     return { x: x - scroll.x, y: y - scroll.y }
   }
 
-  /** All that shows of a design, from the front to the back. */
+  /** Returns the visible boxes of a screen or overlay, from front to back. */
   #boxesIn(view: View): Box[] {
     const { screen, scale } = view
     const whole = {
@@ -265,7 +273,10 @@ export class Journey {
     return takes === 'color' ? this.#color : toneOf(id)
   }
 
-  /** `at`: in the visible part of its screen. */
+  /**
+   * Returns the boxes of a part and its children, clipped to `around`. `at` is relative to the visible area of the
+   * screen.
+   */
   #boxesOf(part: Part, at: Point, view: View, around: Box): Box[] {
     const { id, kind } = part
     const [x, y] = [view.x + at.x * view.scale, view.y + at.y * view.scale]
@@ -290,7 +301,10 @@ export class Journey {
     ]
   }
 
-  /** Answers of any place the colour, and how many overlays darken it; null beside everything. */
+  /**
+   * Returns a function that gives the colour at a point and the number of dimmed overlay backgrounds above it, or null
+   * outside all screens.
+   */
   look(): (at: Point) => { tone: number; dims: number } | null {
     this.#hovered = new Set(this.#pointer && this.#under(this.#pointer).met.map(({ id }) => id))
     const all = this.#views.reverse().map((view) => ({ view, boxes: this.#boxesIn(view) }))
@@ -305,9 +319,9 @@ export class Journey {
     }
   }
 
-  // ---------------------------------------------------------------- what the viewer does
+  // ---------------------------------------------------------------- the viewer's input
 
-  /** What can be reached there, or the overlay that a click there would close. */
+  /** Returns the boxes at a point from front to back, or the overlay that a click outside it would close. */
   #under(at: Point): { met: Box[]; view?: View; closes?: string } {
     for (const view of this.#views.reverse()) {
       const met = this.#boxesIn(view).filter((box) => isIn(at, box))
@@ -386,7 +400,7 @@ export class Journey {
     return around ? this.#isShownIn(around, screen) : part.in === screen
   }
 
-  /** Time passes; what was due happens. */
+  /** Advances the time and follows the links whose delay has ended. */
   wait(ms: number) {
     const end = this.time + ms
     for (;;) {
@@ -402,10 +416,13 @@ export class Journey {
     if ([this.#timed.last, ...this.due.values()].some((at) => this.#isNear(at, end))) this.isUnsure = true
   }
 
-  /** What waits for a time happens in one of the next frames. */
+  /**
+   * Whether two times are too close to tell their order. The player follows a delayed link only with one of the next
+   * frames, and these delays add up.
+   */
   #isNear = (one: number, other: number) => Math.abs(one - other) < 300 + this.#timed.count * 100
 
-  // ---------------------------------------------------------------- what links do
+  // ---------------------------------------------------------------- actions of links
 
   #follow(of: string, on: Link['on']) {
     for (const link of this.prototype.links)
@@ -420,7 +437,8 @@ export class Journey {
         if (deed.resets) this.#forgetScrolls(deed.to)
         if (deed.renews) {
           for (const id of [...this.#states.keys()]) if (this.#topOf(id) === deed.to) this.#states.delete(id)
-          // a button that is renewed under the pointer waits for that to come again
+          // Resetting a button under the pointer removes its hover colour until the pointer enters it again, which this
+          // model doesn't cover.
           if (deed.to === this.scene.screen) this.isUnsure = true
         }
         if (deed.preserves) this.#scrolls.set(deed.to, this.#scrolls.get(this.scene.screen) ?? { x: 0, y: 0 })
@@ -483,7 +501,7 @@ export class Journey {
     if (!this.#screen(to)) return
     const top = this.#topOf(source)
     const view = this.#views.find(({ screen }) => screen.id === top)
-    // it may have gone to another screen before
+    // An earlier action of the link may have left the screen that contains the source.
     const corner = view ? this.#cornerOf(source, view) : { x: 0, y: 0 }
     const { scale } = this.#views[0]!
     const area = this.#area
@@ -515,7 +533,8 @@ export class Journey {
   #close(id: string | undefined, ms: number) {
     if (!id) return
     const scene = { ...this.scene, overlays: this.scene.overlays.filter((each) => each.id !== id) }
-    // whoever goes back sees nothing again that was closed here, nor what it came in place of
+    // Remove the closed overlay from the history of this screen, and drop entries that would then show the current
+    // state, so that "back" never shows them.
     const here: Scene[] = []
     while (this.#history.at(-1)?.screen === scene.screen) {
       const { screen, overlays } = this.#history.pop()!
@@ -549,7 +568,7 @@ export class Journey {
     this.#moves = ms
   }
 
-  /** What came into view begins to wait, and what left it does no more. */
+  /** Starts the delays of links on newly visible screens and cancels those of hidden ones. */
   #arrive() {
     const shown = [this.scene.screen, ...this.scene.overlays.map(({ id }) => id)]
     for (const id of this.due.keys()) if (!shown.includes(this.#topOf(id))) this.due.delete(id)

@@ -35,7 +35,7 @@ const KEYS: Record<Key, number> = { A: 65, R: 82, Escape: 27, Right: 39, Left: 3
 const MOVE_MS = 200
 const REST_MS = 1000
 
-// ---------------------------------------------------------------- prototypes by chance
+// ---------------------------------------------------------------- random prototypes
 
 const CELL = 60
 const way = (d: Dice) => d.of<Way>(['VERTICAL', 'VERTICAL', 'HORIZONTAL', 'BOTH'])
@@ -96,7 +96,7 @@ function partsOf(d: Dice, screen: Screen, session: number): Part[] {
         h: CELL,
       })
   }
-  // a bar is drawn at an edge, over all else
+  // A fixed bar at an edge of the screen, above all other parts.
   if (d.is(0.4)) {
     const fixed = d.of(['start', 'end'] as const)
     const at = fixed === 'end' ? { x: screen.w - CELL, y: screen.h - 30 } : { x: 0, y: 0 }
@@ -140,7 +140,7 @@ function deedOf(d: Dice, parts: readonly Part[]): Deed {
   ])()
 }
 
-// ---------------------------------------------------------------- the same as a document
+// ---------------------------------------------------------------- converting the model to a document
 
 const colorOf = (tone: number) =>
   VARIABLES.Tone.values[TONES.indexOf(tone)] ?? {
@@ -221,7 +221,7 @@ const switchesOf = () => [
   ),
 ]
 
-/** As the records of other prototypes by chance have it. */
+/** Converts an action of the model to one of `prototype-designs.ts`. */
 function actionOf(deed: Deed): Action {
   const more = (ms: number): PrototypeAction =>
     ms
@@ -306,9 +306,12 @@ function open(prototype: Prototype) {
   return play
 }
 
-// ---------------------------------------------------------------- side by side
+// ---------------------------------------------------------------- comparing the player with the model
 
-/** Whoever clicks and scrolls through a prototype sees what a small model of its screens says. */
+/**
+ * Clicks, scrolls and types at random in a prototype. The player must show the same screens and colours as a simple
+ * model.
+ */
 export const journeys: Law<Case> = {
   caseOf(d) {
     const place = () => ({ x: d.int(10, CANVAS.w - 10), y: d.int(10, CANVAS.h - 10) })
@@ -369,7 +372,7 @@ function compare(when: string, play: ReturnType<typeof playing>, model: Journey)
   for (let x = 7; x < CANVAS.w; x += 15)
     for (let y = 7; y < CANVAS.h; y += 15) {
       const [first, ...others] = [-1.5, 0.5, 2.5].map((by) => toneAt({ x: x + by, y: y + by }))
-      // beside all screens, or at an edge
+      // Skip points outside all screens and points near an edge, where colours are blended.
       if (!first || others.some((each) => each?.tone !== first.tone || each.dims !== first.dims)) continue
       const { r, g, b } = colorOf(first.tone)
       const start = (y * CANVAS.w + x) * 4

@@ -1,23 +1,26 @@
 import { random } from '../../engine/fixture.ts'
 import { Dice } from '../../engine/paint/chance/layers.ts'
 
-/** What must hold for every document and every way of working. */
+/** A property that must hold for every document and every sequence of edits. It is tested with random cases. */
 export interface Law<Case extends object> {
-  /** A document and what is done with it, by chance, as plain data. */
+  /**
+   * Returns a random case, usually a document and steps to run on it. It must be plain data, so that it can be printed
+   * and reduced.
+   */
   caseOf(d: Dice): Case
-  /** Throws what is wrong. */
+  /** Runs a case and throws a `Fault` if the property doesn't hold. */
   play(each: Case): void | Promise<void>
-  /** How many cases may be played side by side: one unless told. */
+  /** How many cases may run at the same time; one by default. */
   atOnce?: number
-  /** Loads what takes long, while other laws play. */
+  /** Loads slow dependencies. Called early, while other properties are being tested. */
   load?(): Promise<unknown>
-  /** Ends what it has opened for all cases. */
+  /** Closes what is shared by all cases, for example a browser. */
   end?(): Promise<void>
 }
 
 export interface Found {
   what: string
-  /** What is left of the case without everything that the fault doesn't need. */
+  /** The smallest case found that still shows the fault. */
   least: object
 }
 
@@ -30,14 +33,17 @@ async function wrongIn<Case extends object>(law: Law<Case>, each: Case): Promise
   }
 }
 
-/** What a law throws where it doesn't hold; anything else is a crash. */
+/** Thrown when a property doesn't hold. Any other error is a crash. */
 export class Fault extends Error {}
 
-/** Which fault it is, whatever layers and numbers show it. */
+/** Returns the message without ids, numbers and details, so that equal faults in different cases can be recognised. */
 export const kindOf = (what: string): string =>
   what.split(/[\n{[]/)[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
 
-/** `known`: kinds that nobody needs to see once more. */
+/**
+ * Runs the case of a seed. If it fails, removes steps, layers and fields as long as the same fault remains. Faults
+ * whose kind is in `known` are ignored.
+ */
 export async function playSeed<Case extends object>(
   law: Law<Case>,
   seed: number,
@@ -57,13 +63,13 @@ export async function playSeed<Case extends object>(
       const list = () => least[field] as unknown[]
       if (!Array.isArray(list())) continue
       const keep = (from: number, to?: number) => attempt({ ...least, [field]: list().slice(from, to) })
-      // whole pages are many layers each
+      // Try to drop half of the pages at a time, because each has many layers.
       for (let half = list().length; field === 'pages' && half > 1; ) {
         half = Math.ceil(half / 2)
         if (!(await keep(0, half)) && !(await keep(half))) break
       }
       for (let i = list().length - 1; i >= 0; i--) {
-        // nothing is without its page
+        // Keep the page itself: all layers are on it.
         if ((list()[i] as { type?: string }).type === 'CANVAS') continue
         if (await attempt({ ...least, [field]: list().toSpliced(i, 1) })) continue
         if (field === 'pages') {
@@ -74,7 +80,7 @@ export async function playSeed<Case extends object>(
               await attempt({ ...least, [field]: list().with(i, thinner) })
             }
         }
-        // a layer may need less, a step is whole
+        // Remove single fields only from layers. Steps need all of theirs.
         if (field !== 'layers') continue
         for (const name of Object.keys(list()[i] as object).filter((each) => !KEPT.has(each))) {
           const { [name]: _, ...thinner } = list()[i] as Record<string, unknown>

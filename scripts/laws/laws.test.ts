@@ -37,7 +37,10 @@ import { windows } from './windows.ts'
 import { words } from './words.ts'
 import { written } from './written.ts'
 
-/** Each law with the number of cases that take some seconds; 0 for one that plays only when it is named. */
+/**
+ * Each property with the number of random cases to run, which takes some seconds. Those with 0 run only when they are
+ * named.
+ */
 const LAWS: Record<string, { law: Law<object>; cases: number; tool?: string }> = {
   instances: { law: instances, cases: 150 },
   copies: { law: copies, cases: 200 },
@@ -72,11 +75,11 @@ const LAWS: Record<string, { law: Law<object>; cases: number; tool?: string }> =
   colors: { law: colors, cases: 0, tool: 'Chromium' },
   wideColors: { law: wideColors, cases: 0, tool: 'Chromium' },
   written: { law: written, cases: 0, tool: 'Chromium' },
-  // the last: until then the editor's features are loaded
+  // Last, because its slow imports load while the others run.
   selections: { law: selections, cases: 150 },
 }
 
-/** What `npm run laws` asks for: see `run.mjs`. */
+/** The arguments of `npm run laws`; see `run.mjs`. */
 const { names, seed, seconds } = JSON.parse(
   process.env.MIRELO_LAWS ?? '{"names":[],"seed":1,"seconds":0}',
 ) as {
@@ -112,10 +115,10 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
   const playOn = async () => {
     while (seconds ? Date.now() < end : next < seed + cases) {
       const at = next++
-      // what is loaded meanwhile gets its turn
+      // Give modules that are loading in the background time to run.
       await new Promise<void>((done) => setImmediate(done))
       const fault = await playSeed(law, at, found)
-      // another player may have found it meanwhile
+      // A case that ran at the same time may have found this fault already.
       if (!fault || found.has(kindOf(fault.what))) continue
       const { what, least } = fault
       console.log(`${name} --seed ${at}: ${what}\n  ${JSON.stringify(least)}`)

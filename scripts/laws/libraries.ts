@@ -29,7 +29,7 @@ interface Change extends Omit<Step, 'does'> {
 
 type File = Awaited<ReturnType<Awaited<ReturnType<typeof workspace>>>>
 
-/** Puts a main into a file that uses the library, where a page of the library's own has it. */
+/** Inserts a component of the library into a file, at the given position. Returns the id of the instance. */
 async function putIn(
   file: File,
   library: File,
@@ -44,7 +44,7 @@ async function putIn(
   return ref
 }
 
-/** An editor's engine with its inside at hand. */
+/** Adds `it`, the engine's internal state, to an editor's engine, as in other engine tests. */
 function opened({ engine }: File): TestEngine {
   const { exports, handle } = engine as unknown as { exports: EngineExports; handle: number }
   return Object.assign(engine, { it: exports.call('instance', handle) as EngineInstance })
@@ -62,8 +62,8 @@ interface Case {
 }
 
 /**
- * What comes from a library is what it publishes: after each update instances show what the same ones in the library's own
- * file do, with the same changes of their own.
+ * Edits a library and a file that uses it. After each update, instances in the file must look like instances with equal
+ * overrides in the library's own file.
  */
 export const libraries: Law<Case> = {
   caseOf(d: Dice) {
@@ -98,7 +98,7 @@ export const libraries: Law<Case> = {
       library.loadKiwi(scene().encodeDocumentKiwi()!)
       const { assets } = await kit.publish()
       for (const { ed } of [screens, fresh]) await setLibraryEnabled(ed, kit.fileKey, true)
-      // icons to swap with are at hand
+      // Copy all icons into the file, so that instances can be swapped for them.
       for (const { kind, key } of assets)
         if (kind === 'COMPONENT') await ensureCopy(screens.ed, kit.fileKey, key)
       for (const ref of INSTANCES) {

@@ -8,19 +8,22 @@ import type { Law } from './law.ts'
 const HAVE_LAYERS: CommandName[] = ['UNGROUP', 'REMOVE_AUTO_LAYOUT', 'CREATE_COMPONENT']
 const FOR_ANY: CommandName[] = ['GROUP', 'FRAME_SELECTION', 'CREATE_COMPONENT']
 
-/** Shapes, texts and photos as they are painted, back to front: what holds them may have changed. */
+/** Returns the boxes of all layers without children, in paint order. Their parents may differ after an edit. */
 function picture(engine: TestEngine): Seen[] {
   return seenIn(engine, '0:1').filter(({ isLeaf }) => isLeaf)
 }
 
 interface Case extends Design {
   ref: string
-  /** The layer gets this size, in place of being organised. */
+  /** If set, the layer is resized instead of being grouped, framed or made a component. */
   size: { x: number; y: number } | null
   pick: number
 }
 
-/** Organising layers doesn't change the picture, and laid out twice is laid out once. */
+/**
+ * Groups, frames and ungroups layers, which must not move anything on the canvas. After a resize, saving and opening
+ * the document must not change its layout.
+ */
 export const organising: Law<Case> = {
   caseOf(d) {
     const design = designOf(d)
@@ -44,13 +47,14 @@ export const organising: Law<Case> = {
     }
     const before = picture(engine)
     const parent = node.parent!
-    // a flow has its own say in where things go that come into it or leave it
+    // Auto layout moves layers that are added to it or removed from it, so skip those cases.
     let around = parent
     while (isSizedByContent(around)) around = around.parent!
     if (isFlow(around.get('stackMode'))) return
     const names = node.nodes.length && !holdsDesigns(parent.type) ? HAVE_LAYERS : FOR_ANY
     const name = names[pick % names.length]!
-    // without the row that overruled it a variable says again how wide a frame is
+    // Skip frames whose width is bound to a variable but overridden by this auto layout. Removing it lets the variable
+    // set the width again.
     const isFreed = node.nodes.some(
       (child) => design.bound.includes(child.key) && child.get('size').x !== child.laid.size.x,
     )

@@ -14,12 +14,15 @@ import { firstUnlike } from './records.ts'
 
 interface Case {
   layers: readonly EngineNodeChange[]
-  /** How far each group begins from where its record says. */
+  /** For each group, the offset between its stored position and the position that its children give it. */
   behind: { guid: string; by: Vector }[]
   steps: Call[][]
 }
 
-/** What somebody does by hand or from a panel: a colleague's change says places as records do. */
+/**
+ * The user's own actions. Changes from other users are left out, because they contain positions relative to the group's
+ * stored origin.
+ */
 const OWN = new Set([
   ...['setProps', 'runCommand', 'moveNodes', 'pointer', 'setTool', 'setSelection', 'setCamera'],
   ...['txnBegin', 'txnCommit', 'txnCancel', 'undo', 'redo', 'paste'],
@@ -27,7 +30,10 @@ const OWN = new Set([
 
 const keyOf = ({ guid }: EngineNodeChange) => guid as unknown as string
 
-/** The design as it shows, with records that say so; those that are `behind` say it in another way. */
+/**
+ * Returns the document with the positions computed by layout. Groups in `behind` get another origin, and their children
+ * are moved back by as much, so that both documents look alike.
+ */
 function recorded(layers: readonly EngineNodeChange[], behind: Case['behind']): EngineNodeChange[] {
   const known = new Set(['0:1'])
   const placed = layers.filter((each) => {
@@ -49,11 +55,11 @@ function recorded(layers: readonly EngineNodeChange[], behind: Case['behind']): 
   return documentOf(...(told as EngineNodeChange[])).nodeChanges!
 }
 
-/** A drag of some layers by their middle or by a corner. */
+/** Returns the steps to drag layers by their middle or by a corner. */
 function drag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
   const box = stage.call('pageBox', refs) as Box | null
   if (!box) return []
-  // nobody grabs a layer just on an edge, where many have their middle
+  // Avoid the exact middle, which is often on the edge of a layer.
   const held = d.is(0.5) ? { x: 0.47, y: 0.47 } : { x: d.int(0, 1), y: d.int(0, 1) }
   const [x, y] = [WIDTH / 2, HEIGHT / 2]
   const camera = { x: x - box.x - box.width * held.x, y: y - box.y - box.height * held.y, zoom: 1 }
@@ -86,7 +92,7 @@ function perform(stage: Stage, step: readonly Call[]) {
   }
 }
 
-/** Something that somebody does with groups and what lies in them, or with whatever there is. */
+/** Returns random steps: edits of groups and their children, or of any layers. */
 function stepsWithGroups(d: Dice, stage: Stage): Call[][] {
   const { doc, shownPage } = stage.it
   const groups = [...doc.all()].filter((node) => node.page === shownPage && isSizedByContent(node))
@@ -108,7 +114,10 @@ const stateOf = (stage: Stage) => {
   return stage.read()
 }
 
-/** What the places in a group count from makes no difference to anybody: only to what colleagues do at the same moment. */
+/**
+ * Runs the same actions on two documents that differ only in the stored origins of their groups. Both must stay alike
+ * in layout and on the canvas.
+ */
 export const origins: Law<Case> = {
   caseOf(d) {
     const { layers } = designOf(d)
@@ -139,7 +148,7 @@ export const origins: Law<Case> = {
       if (firstUnlike(stateOf(whole!), stateOf(other!))) return
       for (const step of steps) {
         for (const stage of [whole!, other!]) perform(stage, step)
-        // while a hand takes the last layer out, its group is empty
+        // Don't compare during a drag: the group is empty while its last layer is dragged out.
         const unlike = !whole!.it.steps.open && firstUnlike(stateOf(whole!), stateOf(other!))
         const done = step.map(([name, what]) => (name === 'runCommand' ? what : name)).join(' ')
         if (unlike) throw new Fault(`${done}\n${unlike}`)

@@ -12,11 +12,11 @@ interface Case extends Design {
   ref: string
   axis: 'x' | 'y'
   value: number
-  /** A place is typed where the layer has one of its own, in place of a size. */
+  /** Whether to type a position instead of a size. Layers in auto layout always get a size. */
   isPlace: boolean
 }
 
-/** What is typed into the panel stands there and on the canvas. */
+/** Types a position or size into the panel. Panel and canvas must then show that value. */
 export const panels: Law<Case> = {
   caseOf(d) {
     const design = designOf(d)
@@ -41,7 +41,7 @@ export const panels: Law<Case> = {
       const now = Math.round(shown * 100) / 100
       throw new Fault(`${what} of ${node.name} in ${parent.name}: ${value} typed, ${now} shown`)
     }
-    // the flow says where these lie, and how large they are together
+    // Whether auto layout determines the layer's position, directly or through the groups that contain it.
     const inFlow = (each: NodeRecord): boolean => {
       const up = read(each.parentIndex!.guid)
       return (
@@ -58,7 +58,8 @@ export const panels: Law<Case> = {
       const [only, ...others] = inside.filter(({ parentIndex }) => parentIndex!.guid === each.guid)
       return !!only && !others.length && (hugs(only, axis) || design.bound.includes(only.guid))
     }
-    // a group may be too small for what keeps its size in it, and a label's or a bound frame's alone is as large as that
+    // The size of a group depends on its children, so not every value is possible: a child may keep its size, hug its
+    // text or have a width bound to a variable.
     const isTied =
       isSizedByContent(node) &&
       (isPlaced || node.transform!.m01 !== 0 || value < node.size![axis] || isLabel(node))

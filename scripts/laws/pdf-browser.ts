@@ -2,7 +2,7 @@ import { createRequire } from 'node:module'
 import { type Box, union } from '../../src/shared/geometry/matrix.ts'
 import type { ReadPage, Word } from './pdf-reader.ts'
 
-/** What is used of the reader that most browsers show PDFs with */
+/** The functions used here of PDFium, the PDF reader of most browsers. */
 interface Reader {
   PDFiumExt_Init(): void
   FPDF_LoadMemDocument(at: number, length: number, password: string): number
@@ -35,7 +35,7 @@ export async function startBrowserReader(): Promise<void> {
   reader.PDFiumExt_Init()
 }
 
-/** What a browser finds, marks and copies on the pages of a PDF. */
+/** Returns the text and words of each page, as a browser finds, highlights and copies them. */
 export function readInBrowser(bytes: Uint8Array): ReadPage[] {
   const it = reader!
   const { malloc, free } = it.pdfium.wasmExports

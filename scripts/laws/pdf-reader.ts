@@ -6,18 +6,21 @@ import { type Box, union } from '../../src/shared/geometry/matrix.ts'
 
 export interface Word {
   says: string
-  /** Where it shows, in px of its page */
+  /** The word's bounding box on the page, in px. */
   box: Box
 }
 
 let folder = ''
 let reader: ChildProcess | null = null
 
-/** For each line that it gets, reads the file anew. */
+/** A shell loop that extracts the text of `in.pdf` each time it receives a line. */
 const READ =
   'while read line; do pdftotext -bbox in.pdf words.html; pdftotext -raw in.pdf text.txt; echo; done'
 
-/** A small process starts the programs: from here that takes ten times as long, with all that is in memory. */
+/**
+ * Starts a small shell process that runs `pdftotext`. Starting programs from this process takes ten times as long
+ * because of its large memory.
+ */
 function opened(): ChildProcess {
   if (reader) return reader
   folder = mkdtempSync(join(tmpdir(), 'words-'))
@@ -26,13 +29,13 @@ function opened(): ChildProcess {
 }
 
 export interface ReadPage {
-  /** As they are found and marked */
+  /** The words with their boxes, as a reader finds and highlights them. */
   words: Word[]
-  /** In the order in which it is copied */
+  /** The page's text in the order in which it is copied. */
   text: string
 }
 
-/** What a reader finds on the pages of a PDF. */
+/** Returns the text and words of each page of a PDF, read with `pdftotext`. */
 export async function readPdf(bytes: Uint8Array): Promise<ReadPage[]> {
   const { stdin, stdout } = opened()
   writeFileSync(join(folder, 'in.pdf'), bytes)
@@ -49,13 +52,14 @@ function wordsIn(page: string): Word[] {
   for (const [, left, top, right, bottom, text] of page.matchAll(WORD)) {
     const says = text!.replace(/&(\w+);/g, (whole, name) => SIGNS[name] ?? whole)
     const box = { x: +left!, y: +top!, width: +right! - +left!, height: +bottom! - +top! }
-    // a word of several fonts comes in pieces that touch, or nearly: equal letters share one width
+    // `pdftotext` splits a word at each change of font. Join pieces that touch or nearly touch: characters of equal
+    // shape share one width, which leaves small gaps.
     const before = words.at(-1)
     const near = 0.5 + box.height * 0.05
     if (
       before &&
       Math.abs(before.box.y + before.box.height - box.y - box.height) < 0.5 &&
-      // upside down, words go on at the left
+      // In upside-down text, the next piece is on the left.
       (Math.abs(before.box.x + before.box.width - box.x) < near ||
         Math.abs(box.x + box.width - before.box.x) < near)
     )

@@ -2,7 +2,7 @@ import type { EngineInstance } from '../../engine/instance.ts'
 import { exportBox } from '../../engine/out/target.ts'
 import { regionPixels } from '../../engine/out/thumbnails.ts'
 
-/** The part of a page that is looked at, and how many pixels it has. */
+/** The visible part of a page in page units, and the size of its image in pixels. */
 export interface View {
   x: number
   y: number
@@ -13,10 +13,13 @@ export interface View {
   scale: number
 }
 
-/** One for each pixel that belongs to a set. */
+/** A set of pixels: 1 for each pixel in it, 0 for the others. */
 export type Mask = Uint8Array
 
-/** All that the page shows, with room around it; null where there is nothing. */
+/**
+ * Returns a view of the whole page with a margin, or null if the page is empty. `room` is the margin as a fraction of
+ * the page's size.
+ */
 export function viewOf({ doc }: EngineInstance, room = 0.05): View | null {
   const layers = doc.pages[0]!.nodes.map((layer) => ({ layer, matrix: layer.laid.transform }))
   const box = exportBox(layers, false)
@@ -33,7 +36,7 @@ export function viewOf({ doc }: EngineInstance, room = 0.05): View | null {
 export const picture = (engine: EngineInstance, view: View): Uint8ClampedArray =>
   regionPixels(engine, view)!.pixels
 
-/** What is dark there: `lightest` is the most that a pixel may have of 255. */
+/** Returns the dark pixels of a page. `lightest` is the highest green value (0 to 255) that counts as dark. */
 export function inked(engine: EngineInstance, view: View, lightest = 122): Mask {
   const pixels = picture(engine, view)
   return Uint8Array.from({ length: pixels.length / 4 }, (_, i) => Number(pixels[i * 4 + 1]! <= lightest))
@@ -44,13 +47,13 @@ export const combined = (a: Mask, b: Mask, both: (a: number, b: number) => numbe
 
 const VISIBLE = 90
 
-/** Where two pictures differ. */
+/** Returns the pixels in which two images clearly differ. */
 export const unlike = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mask =>
   Uint8Array.from({ length: a.length / 4 }, (_, i) =>
     Number([0, 1, 2].some((channel) => Math.abs(a[i * 4 + channel]! - b[i * 4 + channel]!) > VISIBLE)),
   )
 
-/** Without what lies within `rim` pixels of its edge. */
+/** Returns the pixels that are at least `rim` pixels away from the edge of the set. */
 function core(mask: Mask, { width, height }: View, rim: number): Mask {
   const left = new Uint8Array(mask.length)
   for (let y = rim; y < height - rim; y++)
@@ -64,7 +67,7 @@ function core(mask: Mask, { width, height }: View, rim: number): Mask {
   return left
 }
 
-/** Where the set is wider than a line along an edge, which nobody sees; null when it is nowhere. */
+/** Describes the first visible difference, or returns null. Ignores lines along edges, which come from smoothing. */
 export function seenAt(mask: Mask, view: View, rim = 1): string | null {
   const left = core(mask, view, Math.max(rim, Math.round(0.08 * view.scale)))
   const first = left.indexOf(1)
@@ -81,7 +84,10 @@ export const differenceOf = (a: Mask, b: Mask, view: View, rim?: number) =>
     rim,
   )
 
-/** How far each pixel lies from the next one of the set, by the lower envelope of parabolas: rows, then columns. */
+/**
+ * Returns each pixel's distance to the nearest pixel of the set. Uses the lower envelope of parabolas, first along
+ * columns and then along rows.
+ */
 export function distances(mask: Mask, { width, height }: View): Float64Array {
   const squares = Float64Array.from(mask, (each) => (each ? 0 : 1e12))
   const longest = Math.max(width, height)

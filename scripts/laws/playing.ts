@@ -19,11 +19,14 @@ const FIELDS = {
 interface Case extends Design {
   root: string
   keys: { ref: string; field: string; timeUs: number; value: number }[]
-  /** Where the playhead goes, one after the other. */
+  /** Times to which the playhead jumps, one after the other. */
   times: number[]
 }
 
-/** Any moment of an animation is the same however one got there, and the design is as it was once the playhead rests. */
+/**
+ * Jumps through an animation. Each time must look the same as in a newly opened document, and the design must be
+ * unchanged after the animation is switched off.
+ */
 export const playing: Law<Case> = {
   caseOf(d) {
     const design = designOf(d)

@@ -17,7 +17,7 @@ export const SCREENS = ['1:1', '2:1', '3:1']
 export const OVERLAYS = ['4:1', '5:1', '6:1']
 const VARIANTS = ['9:1', '9:2', '9:3']
 
-/** By name, with a value for either mode and what layers can take from it. */
+/** The variables of the prototype, each with a value for both modes and the properties that can be bound to it. */
 export const VARIABLES = {
   Count: {
     type: 'FLOAT',
@@ -60,7 +60,7 @@ const fill = (d: Dice) => {
   return [{ type: 'SOLID', color, opacity: 1, visible: true }]
 }
 
-/** A set of switches that differ in their looks, sizes and layers. */
+/** Returns a component set with three variants that differ in colour, size and text. */
 function switches(d: Dice): EngineNodeChange[] {
   const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
   const flow = { stackMode: 'HORIZONTAL', stackSpacing: 6, stackPrimarySizing: hug, stackCounterSizing: hug }
@@ -109,7 +109,7 @@ const top = (d: Dice, isOverlay: boolean) => ({
 function inside(d: Dice, { type, resizeToFit }: EngineNodeChange, clips: boolean) {
   const holds = type === 'FRAME' && !resizeToFit
   return {
-    // several screens have layers of one name
+    // Few different names, so that layers on different screens match for smart animation.
     ...(d.is(0.6) && type !== 'BOOLEAN_OPERATION' && { name: `${type} ${d.int(1, 4)}` }),
     ...(!resizeToFit && (!holds || d.is(0.5)) && { fillPaints: fill(d) }),
     ...(holds && d.is(0.3) && { scrollDirection: d.of(['VERTICAL', 'HORIZONTAL', 'BOTH']) }),
@@ -122,12 +122,12 @@ function inside(d: Dice, { type, resizeToFit }: EngineNodeChange, clips: boolean
   }
 }
 
-/** One screen or overlay, with ids of its own. */
+/** Returns one screen or overlay. Its layers get the session part of `ref` in their ids. */
 function playedDesign(d: Dice, ref: string, index: number, clips: boolean): EngineNodeChange[] {
   const own = (guid: unknown) => `${guid}`.replace(/^1:/, `${ref.split(':')[0]}:`)
   const { layers } = designOf(d)
   const end = layers.findIndex(({ parentIndex }, i) => i > 0 && `${parentIndex!.guid}` === '0:1')
-  // a screen with one shape shows little
+  // Try again if the screen has fewer than five layers.
   if (end < 5) return playedDesign(d, ref, index, clips)
   const joined = new Set(layers.filter(({ type }) => type === 'BOOLEAN_OPERATION').map(({ guid }) => guid))
   return layers.slice(0, end).map((each, i) => {
@@ -151,7 +151,8 @@ function playedDesign(d: Dice, ref: string, index: number, clips: boolean): Engi
 }
 
 export function prototypeOf(d: Dice): Prototype {
-  // there is nothing between a frame that clips and one that doesn't
+  // Use one setting for all frames: smart animation can't blend between a frame that clips its content and one that
+  // doesn't.
   const clips = d.is(0.7)
   const designs = [...SCREENS, ...OVERLAYS].flatMap((ref, i) => playedDesign(d, ref, i, clips))
   const layers = [...designs, ...switches(d)]
@@ -166,7 +167,7 @@ export function prototypeOf(d: Dice): Prototype {
 
 // ---------------------------------------------------------------- interactions
 
-/** So many of these, from the first on, suit overlays, swapped overlays and all else. */
+/** Transitions between screens. Overlays support only the first three, swapped overlays the first four. */
 const MOVES: readonly TransitionType[] = [
   'INSTANT_TRANSITION',
   'DISSOLVE',
@@ -223,7 +224,7 @@ export interface Opened {
 const literal = (type: 'FLOAT' | 'STRING' | 'BOOLEAN' | 'COLOR', value: Literal) =>
   toData(type, { kind: 'literal', value })
 
-/** An action as documents hold it. */
+/** Converts an action to the form stored in documents. */
 export function recordOf(action: Action, opened: Omit<Opened, 'bytes'>): PrototypeAction {
   const { variables, collection, modes } = opened
   const withCount = (

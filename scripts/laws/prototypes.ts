@@ -20,13 +20,16 @@ import {
   SCREENS,
 } from './prototype-designs.ts'
 
-/** Of the canvas; a window shows a part of it. */
+/** Width and height of the canvas in pixels. The viewport may be smaller. */
 const SIDE = 400
 
 type Play = ReturnType<typeof playing>
 
 type Step =
-  /** `hold`: only while the pointer is there. `at`: of the layers on show. */
+  /**
+   * Runs an action on one of the visible layers: `at` is its index, modulo their count. "hold" reverts the action
+   * afterwards, as when the pointer leaves.
+   */
   | { does: 'act' | 'hold'; at: number; action: Action }
   | { does: 'click'; x: number; y: number }
   | { does: 'wheel'; x: number; y: number; dx: number; dy: number }
@@ -39,8 +42,8 @@ interface Case extends Prototype {
 }
 
 /**
- * Whatever the viewer of a prototype did, it shows what its designer would have drawn with the same values, modes and
- * variants; and each way there begins with what was seen and ends with what stays.
+ * Runs random input and actions in the prototype player. It must then show the same as a document in which a designer
+ * set these variables, modes and variants directly, and every transition must begin and end with the right image.
  */
 export const prototypes: Law<Case> = {
   caseOf(d) {
@@ -53,7 +56,7 @@ export const prototypes: Law<Case> = {
         () => ({ does: 'hold', at: d.int(0, 99), action: actionOf(d) }),
         () => ({ does: 'click', ...place() }),
         () => ({ does: 'wheel', ...place(), dx: d.of([0, 0, 60]), dy: d.of([-80, 30, 120, 900]) }),
-        // Escape, Page down, End, Home, the arrows and R
+        // Escape, Page down, End, Home, right, left and R.
         () => ({ does: 'key', code: d.of([27, 34, 35, 36, 39, 37, 82]) }),
         () => ({ does: 'size', width: d.int(200, 400), height: d.int(150, 400) }),
         () => ({
@@ -119,7 +122,7 @@ function take(play: Play, step: Step, opened: Opened) {
         ' ',
       )
       if (step.does === 'act') return smoothly(play, what, () => does(null))
-      // what somebody resets where they are stays so
+      // Skip navigation to the current screen: it may reset scrolling or components, which isn't reverted.
       if (lead?.to === run.state.screen) return
       const undo: (() => void)[] = []
       const before = smoothly(play, `held ${what}`, () => does(undo))
@@ -142,7 +145,10 @@ function take(play: Play, step: Step, opened: Opened) {
   }
 }
 
-/** Answers what was seen before. */
+/**
+ * Runs an action and checks that its transition starts with the previous image and ends with the final one. Returns the
+ * previous image.
+ */
 function smoothly(play: Play, what: string, act: () => void): Uint8Array {
   play.wait(1000)
   const before = play.painted()
@@ -156,7 +162,10 @@ function smoothly(play: Play, what: string, act: () => void): Uint8Array {
   return before
 }
 
-/** The same screen of a document in which a designer set what the viewer did; null where a component itself is on show. */
+/**
+ * Opens the same screen in a document with the viewer's variables, modes and variants set by commands. Returns null if
+ * a main component itself is shown.
+ */
 function drawnByHand({ it, player }: Play, { bytes, modes }: Opened): Play | null {
   const kept = callsOn(it).presentSave()!
   const state = JSON.parse(kept) as RunState
@@ -180,7 +189,10 @@ function drawnByHand({ it, player }: Play, { bytes, modes }: Opened): Play | nul
   return play
 }
 
-/** Compares squares: edges are smoothed a little differently from frame to frame. */
+/**
+ * Throws if two images differ. Compares the average colours of 5 × 5 pixel squares, because edges are smoothed
+ * differently from frame to frame.
+ */
 function expectAlike(what: string, a: Uint8Array, b: Uint8Array) {
   const side = 5
   const found: string[] = []

@@ -16,7 +16,7 @@ import { Fault, type Law } from './law.ts'
 import { documentOfKinds } from './selections.ts'
 
 interface Case extends Art {
-  /** What people select, one of each, in place of screens by chance. */
+  /** Whether to use the document of `documentOfKinds`, with one layer of each kind, instead of random screens. */
   isOfKinds: boolean
 }
 
@@ -25,7 +25,7 @@ type Plugin = Record<'node.get', (ref: string, name: string) => unknown>
 interface Paint {
   type: string
   visible?: boolean
-  /** Agents read and write hex. */
+  /** A hex string in what agents read and write. */
   color?: Record<'r' | 'g' | 'b', number> | string
 }
 
@@ -43,7 +43,7 @@ const hexOf = (color: NonNullable<Paint['color']>) =>
         )
         .join('')}`
 
-/** Undefined where there is none, or none that one colour says. */
+/** Returns the hex colour of the first visible fill, or undefined if there is none or it isn't a solid colour. */
 function firstColor(fills: unknown): string | undefined {
   if (!Array.isArray(fills)) return undefined
   const [first] = (fills as Paint[]).filter(({ visible }) => visible !== false)
@@ -87,7 +87,7 @@ function byPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
     height: get('height'),
     x: get('x'),
     y: get('y'),
-    // counter-clockwise
+    // Plugins get rotations counter-clockwise.
     turn: -(get('rotation') as number),
     left,
     top,
@@ -181,14 +181,17 @@ function byAgent({
   }
 }
 
-/** What one of them doesn't say, or says of some letters only, is no contradiction. */
+/**
+ * Throws if two descriptions of a layer contradict each other. Values that either leaves out, for example mixed ones,
+ * aren't compared.
+ */
 function expectAlike(what: string, { guid, type, name }: NodeRecord, a: Facts, b: Facts) {
   for (const key of Object.keys(a))
     if (a[key] !== undefined && b[key] !== undefined && !near(a[key], b[key]))
       throw new Fault(`${what}: ${key} of ${type} {${guid} ${name} ${JSON.stringify([a[key], b[key]])}`)
 }
 
-/** Plugins, agents and Dev Mode say of each layer what the canvas shows. */
+/** Reads each layer as a plugin, as an agent and in Dev Mode. All must report the values that the canvas shows. */
 export const readers: Law<Case> = {
   caseOf: (d) => ({ isOfKinds: d.is(0.3), ...artOf(d) }),
   async play({ isOfKinds, ...art }) {

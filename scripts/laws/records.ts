@@ -1,6 +1,6 @@
 import { guidKey, type Message } from '../../src/shared/schema/index.ts'
 
-/** A document's records as texts, without who edited them when. */
+/** Returns a document's records as JSON by id, without the information who edited them and when. */
 export const recordsOf = ({ nodeChanges = [] }: Message): Map<string, string> =>
   new Map(
     nodeChanges.map(({ editInfo, ...record }) => [guidKey(record.guid!), JSON.stringify(record, inOrder)]),
@@ -13,7 +13,7 @@ const inOrder = (_: string, value: unknown) => {
   return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
 }
 
-/** The first record that differs, and in what; null when none does. */
+/** Describes the first record that differs, or returns null if none does. */
 export function firstUnlike(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>) {
   for (const key of new Set([...before.keys(), ...after.keys()])) {
     const [was, is] = [before.get(key), after.get(key)]
@@ -23,7 +23,7 @@ export function firstUnlike(before: ReadonlyMap<string, string>, after: Readonly
   return null
 }
 
-/** What differs between two records or rows; empty when nothing does. */
+/** Lists the fields that differ between two records; empty if none does. */
 export function unlikeIn(before: string | undefined, after: string | undefined): string {
   if (!before || !after) return before ? 'it is gone' : 'it is still there'
   const [a, b] = [JSON.parse(before), JSON.parse(after)]
@@ -33,7 +33,7 @@ export function unlikeIn(before: string | undefined, after: string | undefined):
     .join(', ')
 }
 
-/** Layout counts more exactly than records: its last digits may be others. */
+/** Whether two values are equal apart from rounding. Layout computes with more digits than records store. */
 function isLike(a: unknown, b: unknown): boolean {
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 0.06
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return a === b

@@ -1,5 +1,6 @@
-// `npm run laws -- [name ...] [--seed N] [--for SECONDS]`: plays what must hold for every document on documents by chance, each
-// law for a minute unless told. What is found is told with its seed and the least that shows it.
+// `npm run laws -- [name ...] [--seed N] [--for SECONDS]`: tests properties ("laws") that must hold for every document
+// on random documents, each for a minute by default. Prints each fault with its seed and the smallest case that shows
+// it.
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'

@@ -138,7 +138,7 @@ const FRAMES = {
 type FrameKind = keyof typeof FRAMES
 const FRAME_KINDS = Object.keys(FRAMES) as FrameKind[]
 
-/** A phone's screen as people draw them, of the size that `SCREEN` says. */
+/** Returns the layers of a random phone screen: nested frames, groups, auto layout, grids, texts and shapes. */
 export function screenOf(d: Dice): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, around: FrameKind | null, nth: number, deep: number) => {
@@ -186,9 +186,13 @@ export function screenOf(d: Dice): EngineNodeChange[] {
   return layers
 }
 
+/** Size of the screen in px. */
 export const SCREEN = { x: 400, y: 600 }
 
-/** As the panel sets it: what fills a layer makes that one fixed. */
+/**
+ * Lets a layer fill its auto-layout parent on random axes. As in the panel, a parent that hugs its content becomes
+ * fixed then.
+ */
 function fillSome(d: Dice, layers: readonly EngineNodeChange[], each: EngineNodeChange) {
   const home = layers.find(({ guid }) => guid === each.parentIndex!.guid)
   if (!home?.stackMode || each.resizeToFit || !isInFlow(each, home)) return

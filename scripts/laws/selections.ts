@@ -34,7 +34,7 @@ const words = (characters: string, more: Fields = {}): Fields => ({
 const group: Fields = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
 const row: Fields = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 8, ...BLUE }
 
-/** What people select, by what it is, each with what lies in it. */
+/** The kinds of layers to select, each with its fields and its children. */
 const KINDS: Record<string, [Fields, Record<string, Fields>?]> = {
   frame: [
     { type: 'FRAME', ...BLUE },
@@ -69,7 +69,7 @@ const KINDS: Record<string, [Fields, Record<string, Fields>?]> = {
   outline: [{ type: 'ELLIPSE', strokePaints: solid(1, 0, 0), strokeWeight: 4 }],
 }
 
-/** The document that commands are played on, and what can be selected in it. */
+/** The document in which commands are run, with the ids of its layers. Created once. */
 let known: { bytes: Uint8Array; refs: string[] } | null = null
 
 export function documentOfKinds() {
@@ -92,7 +92,7 @@ export function documentOfKinds() {
       add(outer, `${name}/${called}`, { ...box(5, 5), ...own })
   }
   const engine = testEngine(documentOf(...layers), 1, kit())
-  // groups take their places with their first change
+  // Groups compute their position and size with the first change.
   engine.setProps(
     layers.map(({ guid }) => guid as unknown as string),
     { opacity: 0.9 },
@@ -114,7 +114,10 @@ export function documentOfKinds() {
   return known
 }
 
-/** What only trying tells: whether shapes are painted and overlap, or how deep somebody has nested. */
+/**
+ * Reasons for which an offered command may still be refused, because they show only when it runs: for example, whether
+ * shapes overlap or how deeply layers are nested.
+ */
 const BY_PLACE = new Set([
   'no-overlap',
   'needs-two-shapes',
@@ -125,15 +128,15 @@ const BY_PLACE = new Set([
   'branching-path',
 ])
 
-/** They make something else of layers that looks the same. */
+/** Commands that restructure layers without changing how they look. */
 const KEEP_PICTURE = new Set([
   ...['group', 'frame-selection', 'create-component', 'create-multiple-components'],
   ...['detach-instance', 'remove-auto-layout', 'remove-all-auto-layout', 'flatten', 'outline-stroke'],
 ])
 
 /**
- * Whether nothing else follows when something comes around layers: no layout closes the gap that they leave, no instances
- * follow their component, no joined shapes the outline of their parts, and nothing leaves its mask for layers elsewhere.
+ * Whether restructuring these layers can't affect others: they aren't in auto layout or a boolean operation, belong to
+ * the same component, and don't leave a group with a mask.
  */
 function standAlone(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
   const upOf = (ref: string) => {
@@ -159,12 +162,15 @@ function standAlone(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[
 }
 
 interface Case {
-  /** Which of all commands. */
+  /** Index of the command, modulo the number of all commands. */
   nth: number
   refs: string[]
 }
 
-/** The engine answers for what fails in it, and tells the console. */
+/**
+ * Runs a function and returns the error that the engine logged, if any. The engine catches its own errors and writes
+ * them to the console.
+ */
 function crashOf(run: () => void): string {
   const { error } = console
   let crash = ''
@@ -179,7 +185,7 @@ function crashOf(run: () => void): string {
   return crash
 }
 
-/** All commands that write, once the editor's features have brought them. */
+/** All commands that change the document. The editor's features register them when they are loaded. */
 let commands: Promise<readonly EditorCommand[]> | null = null
 
 function load() {
@@ -190,8 +196,8 @@ function load() {
 }
 
 /**
- * Whatever is selected, a command that is offered does something, one undo takes all of it back, and what it isn't
- * about looks as before.
+ * Runs a random command on a random selection. A command that is enabled must work, one undo must restore the document,
+ * and restructuring layers must not change how they look.
  */
 export const selections: Law<Case> = {
   caseOf(d) {

@@ -7,10 +7,13 @@ import { networkBox } from '../../engine/vector/network.ts'
 import { type Matrix, multiply, rotation, scaling, translation } from '../../src/shared/geometry/matrix.ts'
 import { emptyNetwork, encodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
 
-/** Where it is, and where its handles lie from there: the one before it and the one after it. */
+/** A point of a path with its two Bézier handles, which are relative to the point. */
 type Point = [x: number, y: number, beforeX: number, beforeY: number, afterX: number, afterY: number]
 
-/** A layer as plain data: a vector has its contours, and what holds others is made of them as people make it. */
+/**
+ * A layer as plain data. Vectors have contours; groups and boolean operations are created from their `children` by
+ * commands.
+ */
 export interface Shape extends Omit<Drawn, 'children'> {
   contours?: Point[][]
   isOpen?: boolean
@@ -50,7 +53,7 @@ function networkOf({ contours = [], isOpen, evenOdd }: Shape): VectorNetwork {
   return net
 }
 
-/** A page with these shapes. */
+/** Opens a page with these shapes. */
 export function openShapes(shapes: readonly Shape[]): EngineInstance {
   const blobs: Uint8Array[] = []
   const drawn = ({ contours, isOpen, evenOdd, children, ...layer }: Shape): Drawn => {
@@ -83,7 +86,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
     if (!isMade(shape)) return rest.shift()!
     const refs = shape.children!.map(make)
     const joining = JOINING[shape.booleanOperation as keyof typeof JOINING]
-    // nothing can be joined to what doesn't touch it
+    // Shapes that don't touch can't be intersected, for example. Go on with the first one then.
     return runCommand(engine, joining ?? 'GROUP', { refs }).created[0] ?? refs[0]!
   }
   shapes.forEach(make)
@@ -103,7 +106,10 @@ const pointsOf = (d: Dice, length: Length, count: number): Point[] => {
   })
 }
 
-/** Half of them lie on a grid, where edges and corners meet. */
+/**
+ * Returns a function for random coordinates. In half of the cases they are on a grid, so that edges and corners of
+ * shapes coincide.
+ */
 function lengthsOf(d: Dice, unit: number): Length {
   const isOnGrid = d.is(0.5)
   return (from, to) => {
@@ -112,7 +118,7 @@ function lengthsOf(d: Dice, unit: number): Length {
   }
 }
 
-/** Small as an icon or large as a poster: a few are. */
+/** Returns a scale for shapes. Most have normal size, a few are as small as an icon or as large as a poster. */
 export const unitOf = (d: Dice) => (d.is(0.8) ? 1 : d.of([0.1, 10, 100]))
 
 export function shapeByChance(d: Dice, unit: number, hasTexts = false): Shape {
@@ -158,13 +164,13 @@ export function shapeByChance(d: Dice, unit: number, hasTexts = false): Shape {
   return { ...base, ...d.of(kinds)() }
 }
 
-/** A path with two ends. */
+/** Returns a random path with two ends. */
 export const openPath = (d: Dice, unit: number): Shape => ({
   isOpen: true,
   contours: [pointsOf(d, lengthsOf(d, unit), d.int(2, 5))],
 })
 
-/** Now and then one lies just where another one does, or with an edge on its edge. */
+/** Returns random shapes. Some are copies of the one before, at the same position or with touching edges. */
 export function shapesByChance(d: Dice, count: number, unit: number, hasTexts = false): Shape[] {
   const shapes: Shape[] = []
   while (shapes.length < count) {

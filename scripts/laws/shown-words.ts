@@ -7,11 +7,14 @@ import type { Word } from './pdf-reader.ts'
 
 export interface ShownWord {
   says: string
-  /** In px from the corner of what it is in; null where readers mark it as they can: on a path, or turned */
+  /**
+   * Bounding box in px, relative to the exported layer. Null for rotated text and text on a path, which PDF readers
+   * highlight in different ways.
+   */
   box: Box | null
 }
 
-/** The words that a layer shows on the canvas, text by text and line by line. */
+/** Returns the words that a layer and its descendants show on the canvas, line by line. */
 export function shownIn({ it }: TestEngine, ref: string): ShownWord[] {
   it.settle()
   const words: ShownWord[] = []
@@ -21,7 +24,7 @@ export function shownIn({ it }: TestEngine, ref: string): ShownWord[] {
     const type = layer.get('type')
     if (type !== 'TEXT' && type !== 'TEXT_PATH') return layer.children.forEach(visit)
     const matrix = multiply(toRoot, it.doc.pageMatrix(layer))
-    // turned words of several fonts are marked in pieces
+    // PDF readers highlight rotated words in pieces if they use several fonts.
     const isMarked = type === 'TEXT' && Math.abs(matrix.m01) < 0.01
     for (const { says, box } of wordsOf(layer))
       words.push({
@@ -33,7 +36,7 @@ export function shownIn({ it }: TestEngine, ref: string): ShownWord[] {
   return words
 }
 
-/** What capitals reach to, in font sizes */
+/** Height of capital letters, as a fraction of the font size. */
 const HEIGHT = 0.7
 
 function boxOf(runs: readonly GlyphRun[], line: TextLine, isIn: (character: number) => boolean = () => true) {
@@ -50,7 +53,7 @@ function boxOf(runs: readonly GlyphRun[], line: TextLine, isIn: (character: numb
   return box ?? { x: line.x, y: line.baseline, width: 0, height: 0 }
 }
 
-/** Places count from the layer's corner. */
+/** Returns the words of a text layer, with boxes relative to the layer. */
 function* wordsOf(text: Layer): Generator<Word> {
   const { lines, runs, truncatedAt } = textLayoutOf(text)
   const {
@@ -58,13 +61,14 @@ function* wordsOf(text: Layer): Generator<Word> {
     characterStyleIDs: ids = [],
     styleOverrideTable = [],
   } = text.get('textData') ?? {}
-  // a path holds one line
+  // Text on a path has a single line.
   const characters = text.get('type') === 'TEXT_PATH' ? all.replace(/\n/g, ' ') : all
   const caseAt = (at: number) =>
     styleOverrideTable.find(({ styleID }) => styleID && styleID === ids[at])?.textCase ?? text.get('textCase')
   for (const [i, line] of lines.entries()) {
     const paragraph = characters.slice(characters.lastIndexOf('\n', line.from - 1) + 1).split('\n')[0]!
-    // as the canvas tells it: by what its writer uses, or by its letters
+    // Detect Turkish as the canvas does, by the text's language setting or its characters. It has its own rules for
+    // upper and lower case.
     const language = text.get('textLanguage') === 'tr' || /[ığİĞşŞ]/.test(paragraph) ? 'tr' : 'en'
     const to = truncatedAt >= 0 && i === lines.length - 1 ? truncatedAt : line.to
     const own = runs.filter((run) => run.line === i && !run.added)
@@ -80,7 +84,7 @@ function* wordsOf(text: Layer): Generator<Word> {
         box: boxOf(own, line, (character) => character >= from && character < end),
       }
     })
-    // an ellipsis, and the hyphen of a word that breaks
+    // Append what layout added at the end of the line: an ellipsis or a hyphen.
     const last = found.at(-1)
     for (const run of last ? added.filter((each) => !isMarker(each)) : [])
       Object.assign(last!, { says: last!.says + run.says, box: union(last!.box, boxOf([run], line)) })

@@ -2,7 +2,7 @@ import { csvText, readCsvPosts } from '../../src/shared/social/csv.ts'
 import { Fault, type Law } from './law.ts'
 
 interface Case {
-  /** Of the file: what parts its cells, ends its rows, and whether all cells are quoted */
+  /** The format of the file: cell delimiter, line ending, and whether all cells are quoted. */
   form: { delimiter: string; end: string; isQuoted: boolean; encoding: 'utf-8' | 'utf-16le' }
   columns: string[]
   rows: string[][]
@@ -13,7 +13,7 @@ const BITS = [
   ...['"quoted"', 'x\n\ny', '1,5 €', '  spaced', '日本', '=SUM(1)', 'end"', '"', 'tab\there'],
 ]
 
-/** As spreadsheets write it: a cell stands in quotes where one of its signs would be taken for more. */
+/** Writes the table as spreadsheet programs do: cells that contain a delimiter, a quote or a line break are quoted. */
 function fileOf({ form, columns, rows }: Case): Uint8Array {
   const { delimiter, end, isQuoted, encoding } = form
   const cell = (text: string) =>
@@ -24,12 +24,15 @@ function fileOf({ form, columns, rows }: Case): Uint8Array {
   return encoding === 'utf-8' ? Buffer.from(text) : Buffer.from(`\uFEFF${text}`, 'utf16le')
 }
 
-/** Posts have the texts that stand in their table, whatever program saved it. */
+/**
+ * Writes a random table in one of several CSV formats and imports it as posts, which must get the texts of the table.
+ */
 export const tables: Law<Case> = {
   caseOf(d) {
     const delimiter = d.of([',', ',', ';', '\t'])
     const isQuoted = d.is(0.4)
-    // a bare name with a sign of its own would say that this parts the cells
+    // Use column names with another delimiter only in quotes. Otherwise the import would take that for the delimiter of
+    // the file.
     const signed = isQuoted ? ['Price, net', 'a;b;c'] : delimiter === ',' ? ['Price, net'] : []
     const others = ['id', 'price', ...signed]
     const columns = [

@@ -49,7 +49,10 @@ async function openField(text: string): Promise<Page> {
   return page
 }
 
-/** A text on the canvas answers each key as a browser's own field does. Only by whole words do systems differ. */
+/**
+ * Types the same keys into a text on the canvas and into a browser's text field. Text and selection must stay equal.
+ * Moving by whole words is left out, because operating systems differ.
+ */
 export const textField: Law<Case> = {
   caseOf: (d) => ({
     words: Array.from({ length: d.int(0, 6) }, () => d.of([...WORDS, '\n'])),

@@ -9,7 +9,7 @@ type Step =
   | { write: string }
   | { paste: string }
   | { press: string }
-  /** From where to where, as shares of the text. */
+  /** Selects a range. Both ends are fractions of the text's length. */
   | { select: [number, number] }
   | { look: object }
 
@@ -37,7 +37,10 @@ function stepOf(d: Dice): Step {
   return d.is(0.5) ? { look: d.of(LOOKS) } : { paste: d.of(PASTED) }
 }
 
-/** Typing changes what is typed, nothing beside it, and each step back leads to what was there. */
+/**
+ * Types, pastes and formats text at random. Only the selected text may change, and undo must lead back through the
+ * earlier states.
+ */
 export const typing: Law<Case> = {
   caseOf: (d) => ({
     words: Array.from({ length: d.int(0, 6) }, () => d.of([...WORDS, '\n'])),
@@ -47,7 +50,7 @@ export const typing: Law<Case> = {
     const engine = openText(words.join(''))
     const states = [stateOf(engine)]
     for (const step of steps) {
-      // a list begins as two letters
+      // Type one character at a time: a dash and a space start a list.
       for (const each of 'write' in step ? lettersOf(step.write).map((write) => ({ write })) : [step]) {
         const before = states.at(-1)!
         act(engine, each)
@@ -61,7 +64,7 @@ export const typing: Law<Case> = {
   },
 }
 
-/** With the caret at its start. */
+/** Opens a text for editing, with the caret at its start. */
 export function openText(characters: string, width = 200): TestEngine {
   const text = {
     type: 'TEXT',
@@ -112,13 +115,13 @@ function act(engine: TestEngine, step: Step) {
 
 interface State {
   text: string
-  /** By letter. */
+  /** The style of each character. */
   looks: string[]
-  /** By paragraph. */
+  /** The list type and indentation of each paragraph; empty if it isn't in a list. */
   lists: string[]
   from: number
   to: number
-  /** What the panel says of the selection, or of what is typed next. */
+  /** The style that the panel shows for the selection, or for the next typed character. */
   next: string
 }
 
@@ -144,7 +147,10 @@ const expectThat = (holds: boolean, what: string, ...seen: unknown[]) => {
   if (!holds) throw new Fault(`${what} ${JSON.stringify(seen)}`)
 }
 
-/** A dash and a blank at a line's start make a list, which can be undone alone. */
+/**
+ * Whether the text was turned into a list, which a dash and a space at the start of a line do. Undo first restores
+ * these two characters.
+ */
 const beginsList = ({ text, lists }: State, after: State) =>
   after.text.length < text.length && after.lists.join().length > lists.join().length
 
@@ -179,7 +185,7 @@ function check(step: Step, before: State, after: State) {
   if ('select' in step) return
   const start = Math.min(from, after.from)
   expectHere(isSame(before.looks.slice(0, start), after.looks.slice(0, start)), 'Letters before changed')
-  // but a new line may look like the one above
+  // Ignore the first line break after the caret: it may take the style of the line above.
   const count = Math.min(text.length - to, after.text.length - after.to)
   const behind = ({ looks, text: all }: State) =>
     looks.slice(looks.length - count).filter((_, at) => at > 0 || all.at(-count) !== '\n')

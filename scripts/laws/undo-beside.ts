@@ -10,14 +10,14 @@ const PAGE = '0:1'
 const DEEDS = { ...PLAIN, ...ORGANISING }
 
 interface Step {
-  /** Of the one who undoes it all in the end; otherwise a colleague's. */
+  /** Whether the step is by the user who undoes everything in the end ("me"), not by the colleague. */
   isMine: boolean
   deed: string
   refs: string[]
-  /** What the first of them lies in. */
+  /** Id of the first layer's parent. */
   around: string
   value: number
-  /** The session in the ids of what it makes, so that they are the same in each day. */
+  /** Session number for the ids of layers that this step creates. They are the same in both runs. */
   makes: number
 }
 
@@ -26,10 +26,10 @@ interface Case {
   steps: Step[]
 }
 
-/** Whether I made a layer: the sessions of my steps are odd. */
+/** Whether I created a layer. The session numbers of my steps are odd and start at 1001. */
 const isMine = (ref: string) => Number.parseInt(ref, 10) >= 1000 && Number.parseInt(ref, 10) % 2 === 1
 
-/** Does a step; false where what it needs isn't there, or is so already. */
+/** Runs a step. Returns false if its layers don't exist, it isn't possible for them, or it changes nothing. */
 function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
   const { isFor, isInside, does } = DEEDS[deed]!
   const layers = refs.map((ref) => engine.readNode(ref))
@@ -42,12 +42,12 @@ function take(engine: TestEngine, { deed, refs, around, value, makes }: Step): b
   return engine.it.steps.undoAt > undoAt
 }
 
-/** Two people in a file, each of whom sees what the other did before they go on. */
+/** Two users who edit a file at the same time. Each receives the other's changes before the next step. */
 class Day {
   readonly me: Person
   readonly colleague: Person
   readonly #meeting: Meeting
-  /** What my colleague's steps changed, as they saw it then. */
+  /** All changes that the colleague's steps made, as the colleague saw them. */
   readonly byColleague = new Set<string>()
 
   constructor(layers: readonly EngineNodeChange[]) {
@@ -57,7 +57,7 @@ class Day {
     this.#meeting = new Meeting([this.me, this.colleague])
   }
 
-  /** Answers the steps that couldn't be done. */
+  /** Runs the steps and returns those that couldn't be done. */
   async spend(steps: readonly Step[]): Promise<Step[]> {
     const skipped: Step[] = []
     for (const step of steps) {
@@ -83,14 +83,14 @@ class Day {
 
 interface Seen {
   parent: string
-  /** What lies on the page itself of all that it lies in. */
+  /** Id of the outermost ancestor, which is directly on the page. */
   top: string
   isGroup: boolean
-  /** As text, for `unlikeIn`. */
+  /** The layer's visible properties as JSON, for `unlikeIn`. */
   look: string
 }
 
-/** Each layer as it shows on the page. */
+/** Returns each layer's position, size and appearance on the page. */
 function seenBy({ engine }: Person): Map<string, Seen> {
   engine.it.settle()
   const rows = engine.readNodes([PAGE], { subtree: true }).slice(1)
@@ -99,7 +99,7 @@ function seenBy({ engine }: Person): Map<string, Seen> {
   for (const { guid, parentIndex, stackMode, textData, ...row } of rows) {
     const { type, opacity, fillPaints, fontSize, visible, resizeToFit } = row
     const { x, y, width, height } = engine.pageBox([guid])!
-    // a row that is empty by now is as large as it happened to be last
+    // An empty auto-layout frame keeps the size that it had with its last child, so don't compare that.
     const size = isFlow(stackMode) && !holders.has(guid) ? {} : { width, height }
     const look = { x, y, ...size, type, opacity, fillPaints, fontSize, visible, stackMode }
     const parent = String(parentIndex!.guid)
@@ -114,7 +114,7 @@ function seenBy({ engine }: Person): Map<string, Seen> {
   return seen
 }
 
-/** Each value that differs, with the new one, and each layer that is gone. */
+/** Lists every value that differs, with its new value, and every removed layer. */
 function changesIn(before: ReadonlyMap<string, Seen>, after: ReadonlyMap<string, Seen>): string[] {
   return [...before].flatMap(([ref, { look }]) =>
     unlikeIn(look, after.get(ref)?.look)
@@ -123,35 +123,37 @@ function changesIn(before: ReadonlyMap<string, Seen>, after: ReadonlyMap<string,
   )
 }
 
-/** The same whatever was there before. */
+/** Drops the old value from a difference, so that changes to the same value are equal. */
 const outcome = (unlike: string) => unlike.replace(/ .* became /, ' became ')
 
 const BOX = ['x', 'y', 'width', 'height']
 
 /**
- * What I had deleted, or taken elsewhere, outlives what it lay in when my colleague deletes that. Rows and groups make room
- * for it: these are the layers there.
+ * Returns layers whose boxes may differ. When the colleague deletes a frame, layers that I had deleted or moved out of
+ * it survive and return with my undo; auto layout and groups then make room for them.
  */
 function besideSaved(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
   const tops = new Set([...day].flatMap(([ref, { top }]) => (isMine(ref) || alone.has(ref) ? [] : top)))
   return new Set([...day].flatMap(([ref, { top }]) => (tops.has(top) ? ref : [])))
 }
 
-/** What is otherwise than in the day without me. */
+/** Returns the differences to the run in which only the colleague worked. */
 function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
   const found = new Set<string>()
   const movedOver = besideSaved(alone, day)
   for (const [ref, { parent, look, isGroup }] of alone) {
     const now = day.get(ref)
-    // a group goes with its last layer, also where I take back what lay in it beside those that my colleague deletes
+    // Ignore a missing group if its children all exist. A group is removed with its last child, even if my undo
+    // restores others of its children later.
     if (!now && isGroup && [...alone].every(([key, each]) => each.parent !== ref || day.has(key))) continue
     const unlike = unlikeIn(look, now?.look)
     for (const each of unlike ? unlike.split(', ') : [])
       if (!movedOver.has(ref) || !BOX.includes(each.split(' ')[0]!)) found.add(`${each}: ${ref}`)
-    // a group goes with the last layer that my colleague deletes in it: what I bring back lies where that did
+    // Ignore another parent if the expected one is gone: a group is removed with the last child that the colleague
+    // deletes, so layers that my undo restores get the group's parent.
     if (now && now.parent !== parent && day.has(parent)) found.add(`it lies in ${now.parent}: ${ref}`)
   }
-  // what I made stays around what my colleague has in it
+  // Frames that I created stay if they contain layers of the colleague.
   const holdsTheirs = (ref: string): boolean =>
     [...day].some(([key, { parent }]) => parent === ref && (!isMine(key) || holdsTheirs(key)))
   for (const ref of day.keys()) if (isMine(ref) && !holdsTheirs(ref)) found.add(`it is still there: ${ref}`)
@@ -159,9 +161,11 @@ function unlikeAlone(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, 
 }
 
 /**
- * Who undoes all that they did leaves the file as if only their colleague had worked in it. Left out is what is known not to
- * hold: layers that a colleague groups, or moves in a group, may end elsewhere once I take back what I did to that group. What
- * two do at the very same moment isn't played either.
+ * Two users edit a file, and one of them undoes all own steps. The file must then be as if only the other had worked in
+ * it.
+ *
+ * Known exceptions aren't tested: layers that the colleague groups, or moves within a group, may end up elsewhere when
+ * my changes of that group are undone. Neither are edits at the same moment.
  */
 export const undoBeside: Law<Case> = {
   caseOf(d) {
@@ -171,7 +175,7 @@ export const undoBeside: Law<Case> = {
       const byMe = d.is(0.5)
       const deed = d.of(Object.keys(byMe && d.is(0.6) ? ORGANISING : PLAIN))
       const { isFor, second } = DEEDS[deed]!
-      // what a colleague makes of my layers has no like in a day without those
+      // The colleague doesn't edit layers that I created, because they don't exist in the run without me.
       const layers = engine
         .readNodes([PAGE], { subtree: true })
         .filter(({ guid }) => guid !== PAGE && !guid.startsWith('I') && (byMe || !isMine(guid)))
@@ -189,7 +193,7 @@ export const undoBeside: Law<Case> = {
         deed,
         refs,
         around: String(first.parentIndex!.guid),
-        // never the same as the other's: giving what is there already changes nothing
+        // My values are odd, the colleague's even. Setting the value that a layer already has would change nothing.
         value: 2 * d.int(0, 10) + (byMe ? 1 : 0),
         makes: 1000 + 2 * i + (byMe ? 1 : 0),
       }
@@ -202,11 +206,12 @@ export const undoBeside: Law<Case> = {
     const [day, alone] = [new Day(layers), new Day(layers)]
     const theirs = steps.filter((step) => !step.isMine)
     const skipped = [...(await day.spend(steps)), ...(await alone.spend(theirs))]
-    // what my colleague can do in only one of the days makes them two different ones
+    // The colleague's steps must be possible in both runs to be comparable. Repeat without the skipped ones.
     if (skipped.some((step) => !step.isMine))
       return this.play({ layers, steps: steps.filter((step) => !skipped.includes(step)) })
     await day.undoAll()
-    // what my colleague did differently because of mine is theirs: they saw it so
+    // Accept differences that the colleague's own steps caused in the presence of my changes, because the colleague saw
+    // them.
     for (const unlike of unlikeAlone(seenBy(alone.colleague), seenBy(day.me)))
       if (!day.byColleague.has(outcome(unlike))) throw new Fault(unlike)
   },

@@ -6,8 +6,9 @@ import { commandByChance } from './any-command.ts'
 import { Fault, type Law } from './law.ts'
 import { recordsOf, unlikeIn } from './records.ts'
 
-/** What somebody does alone: no colleagues, and no undo but the law's own. */
+/** Calls that change the document. */
 const WRITES = new Set(['setProps', 'runCommand', 'moveNodes', 'applyChanges'])
+/** Calls of a single user, without undo and redo, which the test itself runs. */
 const ALONE = new Set([
   ...['ids', 'setProps', 'runCommand', 'moveNodes', 'pointer', 'setTool', 'setSelection', 'setCurrentPage'],
   ...['txnBegin', 'txnCommit', 'txnCancel', 'setCamera'],
@@ -33,7 +34,7 @@ function caseOf(d: Dice): Play {
   return play
 }
 
-/** The whole document, and what somebody has before them. */
+/** The stored records, what layout computed from them, and the user's page and selection. */
 interface State {
   records: Map<string, string>
   shown: Map<string, string>
@@ -65,7 +66,10 @@ function expectState(what: string, was: State, is: State, inAnyView: boolean) {
   if (!inAnyView && was.view !== is.view) throw new Fault(`${what}: ${was.view} became ${is.view}`)
 }
 
-/** Undo and redo lead back to the same document, selection and page, step by step and over all of them. */
+/**
+ * Undoes and redoes every step of a random editing session, and then all of them. Document, page and selection must be
+ * restored each time.
+ */
 export const undo: Law<Play> = {
   caseOf,
   play(each) {
@@ -78,14 +82,16 @@ export const undo: Law<Play> = {
       for (const call of each.steps.flat()) {
         act(stage, [call])
         if (stage.failures.length) throw new Fault(`crashed: ${stage.failures[0]}`)
-        // a hand or a write is still at work
+        // Wait until the drag or transaction has ended.
         if (it.steps.open || it.mode || call[0] === 'ids') continue
         const after = stateOf(stage)
-        // nothing came of it, or it continues the step before
+        // Compare only if this call added exactly one undo step. It may have changed nothing or continued the step
+        // before.
         if (depth() === from + 1) {
           const what = String(call[0] === 'runCommand' ? call[1] : call[0])
           stage.call('undo')
-          // others select by themselves, before the step or after it
+          // Calls like pointer input may also change the selection before or after their undo step, so don't compare
+          // it.
           const selects = !WRITES.has(String(call[0]))
           expectState(`undo of ${what}`, before, stateOf(stage), selects)
           stage.call('redo')

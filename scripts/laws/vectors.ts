@@ -32,11 +32,11 @@ import {
 
 interface Case {
   work: string
-  /** The shapes, back to front. */
+  /** The shapes, from back to front. */
   layers: Shape[]
-  /** Which command, where the work has several. */
+  /** The variant of the operation, for example "SUBTRACT"; empty if it has only one. */
   way: string
-  /** How far, how much or how large. */
+  /** The operation's amount: an offset, a threshold or a scale factor. */
   by: number
 }
 
@@ -45,7 +45,10 @@ interface Work {
   play(each: Case): void
 }
 
-/** What is done to shapes gives the shape that their pixels tell, and one undo takes it back. */
+/**
+ * Runs vector operations on random shapes. The result must equal the shape computed from their pixels, and one undo
+ * must restore the document.
+ */
 export const vectors: Law<Case> = {
   caseOf(d) {
     const work = d.of(Object.keys(WORKS))
@@ -54,12 +57,12 @@ export const vectors: Law<Case> = {
   play: (each) => WORKS[each.work]!.play(each),
 }
 
-// ---------------------------------------------------------------- what all have in common
+// ---------------------------------------------------------------- shared helpers
 
 const allOf = ({ doc }: EngineInstance) => doc.pages[0]!.nodes.map(({ key }) => key)
 const written = (engine: EngineInstance) => JSON.stringify([...recordsOf(engine.encode())].sort())
 
-/** Runs it and takes it back; what is to be seen in between is seen by `look`. */
+/** Runs a command, lets `look` check the result, and checks that one undo restores the document. */
 function expectDone(
   engine: EngineInstance,
   name: CommandName,
@@ -78,7 +81,7 @@ function expectSeen(what: string, at: string | null) {
   if (at) throw new Fault(`${what} {${at}`)
 }
 
-/** Nobody can edit a path of hundreds of points where some would do. */
+/** Throws if the result has far more points than the source. Paths with hundreds of points can't be edited by hand. */
 function expectFewPoints(engine: EngineInstance, { created }: CommandResult, layers: readonly Shape[]) {
   const had = layers.reduce((sum, each) => sum + pointsOf(each), 0)
   const nodes = created.map((ref) => engine.doc.node(ref)).filter((node) => node !== undefined)
@@ -109,7 +112,7 @@ const lineShape = (d: Dice, unit: number): Shape => ({
 const colored = (d: Dice, layers: readonly Shape[]): Shape[] =>
   layers.map((layer, i) => ({ ...layer, fillPaints: [COLORS[(i + d.int(0, 1)) % COLORS.length]!] }))
 
-/** Shapes of several colours, the topmost one often in a group or a frame with others, or with a line. */
+/** Returns shapes of several colours. Some have a stroke, or a group or frame with more shapes on top. */
 function picturesByChance(d: Dice, unit: number): Shape[] {
   const layers = colored(d, shapesByChance(d, d.int(1, 3), unit, d.is(0.4)))
   if (d.is(0.4)) {
@@ -125,7 +128,7 @@ function picturesByChance(d: Dice, unit: number): Shape[] {
     : [{ ...layers[0]!, ...lineOf(d, unit), strokeWeight: weight }, ...layers.slice(1)]
 }
 
-/** The same shapes with a hair of a line along their edges. */
+/** Returns the pixels along the edges of the shapes. */
 const edgeOf = (layers: readonly Shape[], view: View): Mask =>
   inked(
     openShapes(
@@ -161,7 +164,7 @@ function maskOf(layer: Shape, view: View): Mask {
     .reduce((a, b) => combined(a, b, SETS[layer.booleanOperation!]!))
 }
 
-// ---------------------------------------------------------------- the works
+// ---------------------------------------------------------------- operations
 
 const joined: Work = {
   caseOf(d, unit) {
@@ -175,10 +178,10 @@ const joined: Work = {
     const view = viewOf(engine)
     if (layers.length < 2 || !view) return
     const masks = layers.map((layer) => maskOf(layer, view))
-    // shapes that only meet in a corner can't be joined to begin with
+    // Skip shapes without visible area, for example an intersection of shapes that only touch.
     if (masks.some((mask) => !seenAt(mask, view))) return
     const wanted = masks.reduce((a, b) => combined(a, b, SETS[way]!))
-    // what leaves nothing is refused
+    // Operations with an empty result are refused.
     if (!seenAt(wanted, view)) return
     expectDone(engine, JOINING[way as keyof typeof JOINING], {}, ({ created: [ref] }) => {
       engine.settle()
@@ -191,7 +194,7 @@ const joined: Work = {
   },
 }
 
-/** A line covers all that lies as near to its path as it is wide. */
+/** Checks round strokes: they must cover every point within the stroke's width of the path. */
 const lines: Work = {
   caseOf: (d, unit) => ({
     layers: [{ ...lineShape(d, unit), strokeCap: 'ROUND', strokeJoin: 'ROUND', miterLimit: undefined }],
@@ -205,7 +208,7 @@ const lines: Work = {
     if (!view || !line?.strokeWeight || line.strokeCap !== 'ROUND' || line.strokeJoin !== 'ROUND') return
     const width = line.strokeWeight * view.scale
     const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'INSIDE')
-    // beside a flat ellipse a line ends at another ellipse, as borders do
+    // Strokes inside or outside an ellipse end at another ellipse, like CSS borders, so their width isn't even.
     const isFlat = outline(engine.doc.pages[0]!.nodes[0]!).oval && (line.w ?? 100) !== (line.h ?? 100)
     if (width < 3 || (isFlat && side !== 'CENTER')) return
     const fill = side === 'CENTER' ? null : fillOf(layers, view)
@@ -248,13 +251,16 @@ const flattened: Work = {
   },
 }
 
-/** Grown, a shape is all that lies as near to it; shrunk, what lies that deep in it. */
+/**
+ * Checks offsets: a grown shape includes all points within the distance, a shrunk one only points at least that deep
+ * inside.
+ */
 const offset: Work = {
   caseOf: (d, unit) => ({ layers: [shapeByChance(d, unit)], way: '', by: d.int(-30, 40) * unit }),
   play({ layers, by }) {
     const engine = openShapes(layers)
     const { x, y } = engine.doc.pages[0]!.nodes[0]!.laid.size
-    // no shape shrinks by more than half its width
+    // A shape can't shrink by more than half its width.
     const far = Math.min(Math.max(x, y), Math.max(-Math.min(x, y) / 2, by))
     const view = viewOf(engine, 0.1 + Math.max(0, far) / Math.max(x, y))
     if (!view || Math.abs(far) * view.scale < 2) return
@@ -263,12 +269,13 @@ const offset: Work = {
       Uint8Array.from(distances(edge, view), (away) => Number(away <= reach))
     const reach = Math.abs(far) * view.scale
     const edge = edgeOf(layers, view)
-    // where a path runs there and back it has no area, and one can't see whether a tip is that thin
+    // A path that runs back along itself encloses no area, and pixels don't show whether a tip is that thin. So compute
+    // a smallest and a largest valid result.
     const seen = combined(edge, within(source, 2), (a, b) => a & b)
     const [least, most] =
       far > 0
         ? [seen, edge].map((from) => combined(source, within(from, reach), (a, b) => a | b))
-        : // the tip of a hole may be too thin to be seen, but what lies around it goes
+        : // The tip of a hole may be too thin to be visible, but still removes its surroundings when the shape shrinks.
           [fillOf(layers, view, 5), source].map((from) =>
             within(
               from.map((isIn) => 1 - isIn),
@@ -326,7 +333,7 @@ const scaled: Work = {
     if (!view) return
     const [layer] = engine.doc.pages[0]!.nodes
     const from = layer!.laid.transform
-    // small letters are wider, and stand further apart
+    // Skip small text: its letters are wider and have more spacing, so it doesn't scale evenly.
     const sizes = layers.flatMap(textSizes).flatMap((size) => [size, size * by])
     if (sizes.some((size) => size < 32)) return
     const before = picture(engine, view)
@@ -355,7 +362,7 @@ const flipped: Work = {
     const { x: w, y: h } = layer!.laid.size
     const isAcross = way === 'FLIP_HORIZONTAL'
     const before = picture(engine, view)
-    // the mirror stands in the middle of the layer's box
+    // Layers are mirrored at the centre of their box.
     const mirrored = isAcross
       ? { x: 2 * m02 + m00 * w + m01 * h - view.x - view.w }
       : { y: 2 * m12 + m10 * w + m11 * h - view.y - view.h }
@@ -373,7 +380,10 @@ const flipped: Work = {
   },
 }
 
-/** Each pixel has the colour of the topmost shape there, or of the ground where the command takes it away. */
+/**
+ * Checks commands that cut shapes: each pixel must have the colour of the topmost shape there, or of the page where the
+ * command removes it.
+ */
 const cut: Work = {
   caseOf(d, unit) {
     const shapes = shapesByChance(d, d.int(2, 4), unit, d.is(0.2))
@@ -388,7 +398,7 @@ const cut: Work = {
     const view = viewOf(engine)
     if (layers.length < 2 || !view) return
     const masks = layers.map((layer) => fillOf([layer], view))
-    // what runs there and back has no area to be cut
+    // Skip shapes without visible area, because there is nothing to cut.
     if (masks.some((mask) => !seenAt(mask, view))) return
     const front = masks.pop()!
     const owners = Int8Array.from(front, (isFront, i) => {

@@ -23,11 +23,17 @@ const [WIDTH, HEIGHT] = [COLUMNS * SIDE, ROWS * SIDE]
 const FRAME = '1:1'
 const BORDER = 8
 const SHADE = 18
-/** Where each layer is looked at: on its border, in its shade, and beyond both, by px from its corner. */
+/**
+ * Where colours are compared in each layer: on its border, in its inner shadow and beyond both. In px from its upper
+ * left corner, both down and right.
+ */
 const PLACES = [3, 15, 21, 30, 44]
-/** Of 255: browsers round colours of their own accord. */
+/** Tolerated difference per channel (0 to 255), because browsers round colours. */
 const ROUNDED = 4
-/** Copied code leaves out stops whose lack nobody sees, so that people can read it; displays have steps of their own. */
+/**
+ * Tolerated difference where the display has another profile, and for gradients in copied code. That code omits
+ * gradient stops without visible effect to stay readable.
+ */
 const BARELY_SEEN = 8
 
 const channel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
@@ -64,7 +70,10 @@ const bordered = (d: Dice) => ({
   strokeWeight: BORDER,
   strokeAlign: 'INSIDE',
 })
-/** Over a plain fill: pictures that shine through are elements of their own, which cover the layer's shadow. */
+/**
+ * Returns an inner shadow over a solid fill. In copied code, images with opacity become separate elements that would
+ * cover the shadow.
+ */
 const shaded = (d: Dice) => ({
   fillPaints: [solid(d)],
   effects: [
@@ -90,16 +99,19 @@ const layerOf = (d: Dice, i: number) =>
       m12: Math.floor(i / COLUMNS) * SIDE,
     },
     fillPaints: [d.of([solid, solid, solid, gradient, gradient, gradient, photo])(d)],
-    // CSS begins an inner shadow within the border
+    // Use either a border or an inner shadow: CSS starts the shadow inside the border, the canvas at the layer's edge.
     ...d.of([bordered, bordered, shaded, plain, plain, plain])(d),
     ...(d.is(0.2) && { opacity: opacityOf(d) }),
   } as never)
 
-/** Browsers lay half-clear colours over others by the display's numbers, not by the document's. */
+/**
+ * Removes all transparency. Browsers blend transparent colours in the display's colour space, the canvas in the
+ * document's.
+ */
 const opaque = (layers: EngineNodeChange[]): EngineNodeChange[] =>
   JSON.parse(JSON.stringify(layers), (key, value) => (key === 'a' || key === 'opacity' ? 1 : value))
 
-// ---------------------------------------------------------------- pictures
+// ---------------------------------------------------------------- images
 
 const HUES = [
   [255, 0, 0],
@@ -110,7 +122,7 @@ const HUES = [
 const PICTURES = HUES.map((_, i) => new Array<number>(20).fill(0xa0 + i))
 const files: string[] = []
 
-/** Files of one colour each, as most pictures are: without a word on what their numbers mean. */
+/** Creates images of one colour each, without an embedded colour profile like most image files. */
 function filesOf(): readonly string[] {
   if (files.length) return files
   for (const [i, hue] of HUES.entries()) {
@@ -122,12 +134,12 @@ function filesOf(): readonly string[] {
   return files
 }
 
-// ---------------------------------------------------------------- a display with more colours
+// ---------------------------------------------------------------- rendering in a browser with a wide-gamut display
 
 let browser: Browser | null = null
 let page: Page | null = null
 
-/** What a browser shows of each drawing at some pixels. */
+/** Renders SVG images in a browser and returns their colours at the given pixels. */
 async function seen(
   drawings: readonly string[],
   at: readonly number[],
@@ -142,7 +154,7 @@ async function seen(
           const image = new Image()
           image.src = `data:image/svg+xml,${encodeURIComponent(source)}`
           await image.decode()
-          // in whole numbers, without a GPU, half-clear white in a half-clear layer overflows
+          // With 8-bit colours and no GPU, transparent white in a transparent layer overflows.
           const settings = { colorSpace, colorType: 'float16' } as const
           const context = new OffscreenCanvas(width, height).getContext('2d', settings)!
           context.drawImage(image, 0, 0)
@@ -158,7 +170,10 @@ async function seen(
 const asPicture = (rules: string, boxes: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}"><foreignObject width="100%" height="100%"><style><![CDATA[${rules}]]></style><div xmlns="http://www.w3.org/1999/xhtml" style="height: 100%; background: white">${boxes}</div></foreignObject></svg>`
 
-/** Copied code and exported drawings show the colours of the canvas, also those that few displays have. */
+/**
+ * Renders copied CSS and exported SVG in a browser. They must show the colours of the canvas, including those outside
+ * sRGB.
+ */
 export const wideColors: Law<Case> = {
   caseOf(d) {
     const profile = d.of<Profile>(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3'])
@@ -192,7 +207,8 @@ export const wideColors: Law<Case> = {
       at,
       display,
     )
-    // in sRGB the least difference makes many steps where a colour lies at its edge
+    // Compare in the wider colour space. In sRGB, a minimal difference becomes large for colours at the edge of its
+    // gamut.
     const scale = display === profile ? display : 'DISPLAY_P3'
     const canvas = convertPixels(shown, display, scale)
     for (const [name, own] of Object.entries({ 'Copied code': code!, 'An exported drawing': drawing! })) {
