@@ -8,15 +8,15 @@ import { pause } from './canvas.ts'
 import { Fault, type Law } from './law.ts'
 
 interface Case extends Play {
-  /** What is looked at in the other window meanwhile, by steps. */
+  /** What the other window does after each step: camera moves and pauses. */
   glances: Call[][]
-  /** Where both look in the end, beside the places at which they are. */
+  /** Further camera positions at which the two windows are compared in the end. */
   places: Camera[]
 }
 
 type Camera = Record<'x' | 'y' | 'zoom', number>
 
-/** What comes to each window by itself, not with the document. */
+/** Calls that reach each window separately instead of being synchronised with the document. */
 const FOR_ALL = new Set(['blurComes', 'pictureFails'])
 
 const zoomOf = (d: Dice) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
@@ -25,7 +25,7 @@ const cameraOf = (d: Dice): Call => [
   { x: d.int(-200, 300), y: d.int(-200, 200), zoom: zoomOf(d) },
 ]
 
-/** With a layer in the middle. */
+/** Returns a camera with a random layer in the middle, or an empty list if there is none. */
 function placeOf(d: Dice, stage: Stage): Camera[] {
   const { shownPage } = stage.it
   const box = stage.call('pageBox', [d.of(shownPage?.nodes ?? [])?.key ?? '']) as Box | null
@@ -36,7 +36,7 @@ function placeOf(d: Dice, stage: Stage): Camera[] {
   return [{ x, y, zoom }]
 }
 
-/** Whatever the file tells of, in the order in which the other window hears it. */
+/** Returns a list that collects the engine's document changes, in the order in which the other window receives them. */
 function listen({ it }: Stage): Uint8Array[] {
   const heard: Uint8Array[] = []
   const take = it.takeEvents.bind(it)
@@ -61,7 +61,10 @@ function openTwice(play: Play): Stage[] {
   })
 }
 
-/** Two windows show the same file alike, wherever each has looked while it was edited in one of them. */
+/**
+ * Edits a file in one window while another shows it. Both must look alike in the end, wherever their cameras were
+ * meanwhile.
+ */
 export const windows: Law<Case> = {
   caseOf(d) {
     const pace = d.of([0.01, 0.01, 0.3])
@@ -98,7 +101,7 @@ export const windows: Law<Case> = {
         for (const bytes of heard.splice(0)) other.call('applyChangesKiwi', bytes, 'peer')
         act(other, each.glances[at] ?? [])
       }
-      // a hand at work writes the rest at its end
+      // Skip the comparison during a drag or text editing, because the rest is written only at its end.
       if (own.it.busy || own.it.focus) return
       const { theme, view, insets, shownPage, camera } = own.it
       if (shownPage && shownPage !== other.it.shownPage) other.call('setCurrentPage', shownPage.key)

@@ -14,17 +14,17 @@ type Fields = Partial<EngineNodeChange>
 
 interface Text {
   id: number
-  /** Those of a row stand in cards side by side, those of a card one below the other. */
+  /** The page has rows of cards side by side. The texts of a card are one below the other. */
   row: number
   card: number
   look: Fields
   list?: 'ORDERED_LIST' | 'UNORDERED_LIST'
-  /** In quarters */
+  /** Rotation in quarter turns. */
   turns?: number
   isOnPath?: boolean
 }
 
-/** It ends with a space, with its line or within a word. */
+/** A piece of text with one style. It ends with a space, with a line break or within a word. */
 interface Piece {
   in: number
   says: string
@@ -37,7 +37,7 @@ interface Page {
 }
 
 interface Case {
-  /** Many at once: a reader takes longer to start than to read. */
+  /** Many pages per case, because starting `pdftotext` takes longer than reading them. */
   pages: Page[]
 }
 
@@ -147,7 +147,7 @@ const flow = (stackMode: 'VERTICAL' | 'HORIZONTAL', spacing: number, padding = 0
 
 const PATH = { type: 'ELLIPSE', size: { x: 3000, y: 2000 } } as const
 
-/** Cards in rows, each a column of texts. */
+/** Returns the layers of a page: rows of cards, each a column of texts. */
 function layersOf({ texts, pieces }: Page, nth: number): EngineNodeChange[] {
   const root = `${nth + 1}:1`
   const corner = { m00: 1, m01: 0, m02: nth * 10_000, m10: 0, m11: 1, m12: 0 }
@@ -198,7 +198,7 @@ function fieldsOf({ look, list, turns = 0 }: Text, pieces: readonly Piece[]): Fi
   } as Fields
 }
 
-/** A document with a frame for each page. */
+/** Opens a document with one frame per page. `refs` are the ids of the frames. */
 export function openPages(pages: readonly Page[]): { engine: TestEngine; refs: string[] } {
   const engine = testEngine(documentOf(...pages.flatMap(layersOf)), 1, kit())
   for (const [nth, { texts, pieces }] of pages.entries())
@@ -222,12 +222,15 @@ export function fileOf(engine: TestEngine, refs: readonly string[]): Uint8Array 
   return answer.bytes
 }
 
-/** Without what readers leave out or add: hyphens at a line's end, and signs that tell the direction. */
+/** Removes characters that PDF readers drop or add: hyphens at line ends and marks for the writing direction. */
 const plain = (says: string) => says.normalize('NFC').replace(/[-\u00ad\u2010\u200e\u200f\u202a-\u202e]/g, '')
 
 const areaOf = ({ width, height }: Box) => Math.max(0, width) * Math.max(0, height)
 
-/** What is marked covers most of the word, some only as high as its letters are drawn, and not much else. */
+/**
+ * Whether a reader's highlight covers most of a word and not much else. Some readers highlight only the height of the
+ * letters.
+ */
 function isMarked(shown: Box, read: Box): boolean {
   const { width, height } = cut(shown, read)
   const isBeside = width > shown.width * 0.6 && height > Math.min(shown.height, read.height) * 0.6
@@ -244,25 +247,28 @@ function find(says: string, box: Box, words: readonly Word[]) {
 
 function compare(shown: readonly ShownWord[], read: ReadPage) {
   for (const { says, box } of shown) {
-    // from left to right, whichever way they run
+    // `pdftotext` returns Hebrew words from left to right.
     const asRead = /\p{Script=Hebrew}/u.test(says) ? [...plain(says)].reverse().join('') : says
     if (box) find(asRead, box, read.words)
   }
-  // in this order readers have the words of a line from left to right
+  // Compare without spaces and Hebrew text, whose order differs between readers.
   const [meant, copied] = [shown.map(({ says }) => says).join(''), read.text].map((text) =>
     plain(text).replace(/[\s\p{Script=Hebrew}]+/gu, ''),
   )
   if (meant !== copied) throw new Fault(`it is copied otherwise: ${JSON.stringify([meant, copied])}`)
 }
 
-/** Browsers join a word that breaks at a hyphen, and write three points for an ellipsis among Hebrew words. */
+/**
+ * Normalises text from a browser, which joins words hyphenated at a line end and writes an ellipsis next to Hebrew
+ * words as three points.
+ */
 const joined = (text: string) =>
   plain(text.replace(/[-\u2010\u0002\ufffe]\s*/g, ''))
     .replace(/…/g, '...')
     .replace(/\s+/g, ' ')
     .trim()
 
-/** Here each space counts, too. */
+/** Like `compare`, but for a browser's PDF reader and including spaces. */
 function compareInBrowser(shown: readonly ShownWord[], read: ReadPage) {
   const words = read.words.map(({ says, box }) => ({ says: joined(says), box }))
   for (const [i, { says, box }] of shown.entries())
@@ -273,8 +279,8 @@ function compareInBrowser(shown: readonly ShownWord[], read: ReadPage) {
 }
 
 /**
- * Browsers sort all that stands at one height from left to right: what is upside down, and Hebrew words beside others. They part
- * turned words of several fonts.
+ * Whether a browser returns text of this page in another order. Browsers sort text at the same height from left to
+ * right, which affects upside-down text and Hebrew words, and split rotated words that use several fonts.
  */
 const isSorted = ({ texts, pieces }: Page) =>
   pieces.some(({ in: id, look }) => {
@@ -282,7 +288,7 @@ const isSorted = ({ texts, pieces }: Page) =>
     return turns === 2 || (turns && look) || look?.fontName === HEBREW_FONT
   })
 
-/** How much of the way that words reach over, across or down, lies in some of them */
+/** Returns the share of the page's text area, by width or by height, that is covered by words. */
 function filled(words: readonly Word[], side: 'x' | 'y', length: 'width' | 'height'): number {
   const px = new Set<number>()
   for (const { box } of words)
@@ -290,13 +296,18 @@ function filled(words: readonly Word[], side: 'x' | 'y', length: 'width' | 'heig
   return px.size / (Math.max(...px) - Math.min(...px) + 1)
 }
 
-/** Browsers take a page of a few words that lie apart for one that runs down, and part words of several fonts there. */
+/**
+ * Whether browsers read the page in horizontal lines. They take a page with few scattered words for vertical text and
+ * then split words that use several fonts.
+ */
 function runsAcross(words: readonly Word[]): boolean {
   const across = filled(words, 'x', 'width')
   return across > 0.8 || across > filled(words, 'y', 'height')
 }
 
-/** Words of a PDF are found, copied and marked as they stand, whatever their looks. */
+/**
+ * Exports pages with random text as PDF. PDF readers must find, highlight and copy the words as the canvas shows them.
+ */
 export const words: Law<Case> = {
   caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => pageOf(d)) }),
   async load() {

@@ -1,4 +1,7 @@
-/** Who can be named in comments, each as one letter of the plain field: one that is a word by itself. */
+/**
+ * The people who can be mentioned in comments. A plain text field has one rare character for each, which counts as a
+ * word of its own like a mention.
+ */
 export const PEOPLE = { 'Ann Lee': '龘', Bo: '靐', Çağla: '齾' }
 export type Person = keyof typeof PEOPLE
 

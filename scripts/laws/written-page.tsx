@@ -1,4 +1,5 @@
-// Runs in the browser: the fields that people write words into, one at a time, and a plain one.
+// Runs in the browser. Shows one of the application's text fields at a time, or a plain browser field to compare it
+// with.
 import { type ClipboardEvent, type FormEvent, type ReactNode, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot, type Root } from 'react-dom/client'
@@ -20,8 +21,9 @@ const MENTIONABLE = Object.keys(PEOPLE).map((name) => ({ id: name, name, email: 
 const EDITOR = { source: { fileKey: 'laws', images: null } } as unknown as EditorController
 
 let root: Root | null = null
-/** What the field has given away. */
+/** The last text that the field has reported to the application. */
 let given: string | null = null
+// The last comment that was sent.
 let sent: Written | null = null
 const give = (text: string | null) => void (given = text ?? given)
 
@@ -55,7 +57,7 @@ const comment = (written: Written) => (
   </EditorContext.Provider>
 )
 
-/** Names are pasted as their words. */
+/** Replaces the characters that stand for people by their names when pasting. */
 function pasteNames(event: ClipboardEvent<HTMLTextAreaElement>) {
   const text = event.clipboardData.getData('text/plain')
   if (asNames(text) === text) return
@@ -63,7 +65,10 @@ function pasteNames(event: ClipboardEvent<HTMLTextAreaElement>) {
   document.execCommand('insertText', false, asNames(text))
 }
 
-/** After a paste the browser's own field goes up and down from where the caret was before. */
+/**
+ * After a paste, a browser's own field moves up and down from the caret's old column. Setting the selection again
+ * resets that.
+ */
 function forgetColumn({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
   const { selectionStart, selectionEnd } = currentTarget
   if ((nativeEvent as InputEvent).inputType !== 'insertFromPaste') return
@@ -117,10 +122,10 @@ function show(field: ReactNode) {
   )
 }
 
-/** What F8 copies, one after the other. */
+/** The texts that the F8 key copies, one after the other. */
 let copied: string[] = []
 
-/** With the caret before the text. Answers where the field begins. */
+/** Shows a field with the caret before its text. Returns the field's position on the page. */
 async function open(kind: FieldKind, text: string, toCopy: string[]) {
   show(FIELDS[kind](text))
   copied = toCopy
@@ -136,7 +141,7 @@ async function open(kind: FieldKind, text: string, toCopy: string[]) {
   return [left, top] as const
 }
 
-/** As programs do that know formatted text. */
+/** Copies a text as plain text and as HTML, like programs with formatted text do. */
 function copy(text: string) {
   const toClipboard = (event: globalThis.ClipboardEvent) => {
     event.preventDefault()
@@ -144,7 +149,7 @@ function copy(text: string) {
     event.clipboardData!.setData('text/plain', text)
     event.clipboardData!.setData('text/html', `<h1>${text}</h1>`)
   }
-  // there may be nothing selected
+  // Allow copying even if nothing is selected.
   const allow = (event: Event) => event.preventDefault()
   window.addEventListener('copy', toClipboard, true)
   window.addEventListener('beforecopy', allow, true)
@@ -160,14 +165,16 @@ function pickEmoji() {
 
 const isPlain = (field: Element) => field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
 
-/** What people see in the field, and where the selection is in it. */
+/** Returns the field's visible text and selection. */
 function read(): State {
   const field = fieldOf()
   if (isPlain(field)) return [field.value, field.selectionStart!, field.selectionEnd!]
   return readRich(field)
 }
 
-/** Also within a span, which the browser puts around what was a list. */
+/**
+ * Whether a node is or ends with a block element. Browsers may wrap a former list in a `span`, so that is searched too.
+ */
 const endsInBlock = (node: Node | null): boolean =>
   !!node && (BLOCKS.has(node.nodeName) || (node.nodeName === 'SPAN' && endsInBlock(node.lastChild)))
 
@@ -178,7 +185,7 @@ function readRich(field: Element): State {
   const range = selection.rangeCount ? selection.getRangeAt(0) : null
   let text = ''
   let [from, to] = [-1, -1]
-  /** Whether something stands in the line already, be it nothing but a line break. */
+  /** Whether the current line has any content, even if only a line break. */
   let isBegun = false
   const note = (node: Node, offset: number) => {
     if (range?.startContainer === node && range.startOffset === offset && from < 0) from = text.length
@@ -218,7 +225,7 @@ function readRich(field: Element): State {
       note(node, at)
       walk(child)
     })
-    // the last line break of a block only holds its line open
+    // The last line break of a block only makes its last line visible and isn't part of the text.
     if (
       (isBlock || node === field) &&
       !endsInBlock(node.lastChild) &&
@@ -237,7 +244,7 @@ function readRich(field: Element): State {
   return [text.replaceAll('\u00a0', ' '), from, to]
 }
 
-// in the order of the keys around them: nobody waits for the page in between
+// Actions for function keys. The test sends them like other keys, so they run in order without waiting for the page.
 const DEEDS: Record<string, () => void> = {
   F7: pickEmoji,
   F8: () => copy(copied.shift()!),
@@ -255,7 +262,7 @@ window.addEventListener(
   true,
 )
 
-/** The lines of a message, those of lists without their marks. */
+/** Returns the text of a message, without the bullets and numbers of its lists. */
 function linesOf(segments: readonly MessageSegment[]): string {
   let text = ''
   let isList = false
@@ -274,13 +281,13 @@ function linesOf(segments: readonly MessageSegment[]): string {
 const page = {
   open,
   result: async () => ({ states, copied: await navigator.clipboard.readText() }),
-  /** What is there once nothing is left to undo, or to do again. */
+  /** Undoes or redoes as much as possible and returns the resulting text. */
   all: (command: 'undo' | 'redo') => {
     while (document.queryCommandEnabled(command)) document.execCommand(command)
     return read()[0]
   },
   given: () => given,
-  /** What was sent, and what its field shows once it is opened again. */
+  /** Returns the comment that was sent, and the text that the field shows when it is opened again for editing. */
   sent: () => {
     const now = sent
     if (!now) return null

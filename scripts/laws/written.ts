@@ -15,20 +15,20 @@ type Step =
   | { paste: string; isTakenBack?: boolean }
   | { click: Point; times: number }
   | { drag: [from: Point, to: Point] }
-  /** What a double click selects is dragged elsewhere. */
+  /** Selects a word with a double click and drags it elsewhere. */
   | { move: [from: Point, to: Point] }
-  /** Picked from the list of them. */
+  /** Picks an emoji from the list. */
   | { emoji: string }
-  /** To what follows the field, and back. */
+  /** Moves the focus to the next control and back. */
   | { leave: true }
 
 interface Case {
   field: FieldKind
   words: string[]
   steps: Step[]
-  /** In the end all of it is undone, and done again. */
+  /** Whether to undo all steps in the end and redo them. */
   isUndone: boolean
-  /** How a name, note or caption is left. */
+  /** The key that ends editing of a name, note or caption. */
   exit: string
 }
 
@@ -64,7 +64,10 @@ const ONE_LINE = new Set<FieldKind>(['layer', 'file', 'property', 'typed'])
 
 type Window = typeof globalThis & { written: WrittenPage }
 
-/** The fields' neighbours run programs of their own: here nobody starts them. */
+/**
+ * Replaces the source of bundled programs (`?raw` imports) by nothing. The fields import them indirectly but never run
+ * them.
+ */
 const withoutPrograms: Plugin = {
   name: 'without-programs',
   setup: ({ onLoad }) =>
@@ -109,7 +112,10 @@ let built: ReturnType<typeof buildPage> | null = null
 const opened: Player[] = []
 const resting: Player[] = []
 
-/** A browser for each, since its pages share a clipboard. */
+/**
+ * Opens a browser with the test page. Each player has its own browser, because the pages of a browser share a
+ * clipboard.
+ */
 async function openPlayer(): Promise<Player> {
   const { script, style } = await (built ??= buildPage())
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
@@ -126,7 +132,7 @@ async function openPlayer(): Promise<Player> {
   return player
 }
 
-/** So that lines end and clicks go at the same letters. */
+/** Gives all fields the same font and size, so that lines break and clicks hit at the same characters. */
 const ALIKE = `.comment-field, textarea {
   font: 14px/20px sans-serif !important;
   letter-spacing: 0 !important;
@@ -140,8 +146,9 @@ const ALIKE = `.comment-field, textarea {
 interface Outcome {
   states: [text: string, from: number, to: number, markup: string][]
   copied: string
-  /** Once all was undone, and done again. */
+  /** The text after undoing everything. */
   undone?: string
+  /** The text after redoing everything. */
   redone?: string
 }
 
@@ -179,7 +186,7 @@ async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): 
       else hands.insert(step.emoji)
     } else if ('leave' in step) {
       await hands.rest()
-      // where people are listed Tab picks one
+      // Skip Tab while the list of people is open: it would pick one.
       const isPicking = await page.evaluate(() => !!document.querySelector('.comment-people'))
       for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) hands.press(keys)
     } else if ('click' in step) {
@@ -187,7 +194,7 @@ async function outcomeOf({ page, hands }: Player, kind: FieldKind, each: Case): 
       await hands.rest()
     } else if ('drag' in step) {
       const [from, to] = step.drag.map(inField) as [Point, Point]
-      // else what is selected there would be dragged itself
+      // Clear the selection with a click first. Otherwise the drag would move the selected text.
       hands.click(from)
       hands.drag(from, to)
       await hands.rest()
@@ -216,15 +223,15 @@ const isLook = (keys: string) => [...LOOKS, ...LISTS].includes(keys)
 
 const FORMATTING = {
   plain: KEYS,
-  /** All in one line: the browser's own fields stand still at the next one's start. */
+  /** Without line breaks, because a browser's own field stops word movement at the start of a line. */
   words: [...KEYS.filter((key) => !/Enter|Arrow(Up|Down)$/.test(key)), ...BY_WORDS, ...BY_WORDS],
-  /** Each name is one letter there, so lines are of another width. */
+  /** Without up and down: a mention is a single character in the plain field, so its lines have other widths. */
   looks: [...KEYS.filter((key) => !/Arrow(Up|Down)$/.test(key)), ...LOOKS, ...LOOKS],
-  /** An empty item ends its list, and so does a step back at its start. */
+  /** Without Enter and Backspace, which end a list in an empty item or at its start. */
   lists: [...KEYS.filter((key) => !/Arrow(Up|Down)$|Enter|Backspace/.test(key)), ...LISTS, ...LISTS],
 }
 
-/** Within the field, and as a rule within its letters. */
+/** Returns a random point in the field, usually on its text. */
 const pointOf = (d: Dice): Point => [d.int(0, 160), 20 * d.int(0, 4) + 10]
 
 function stepOf(d: Dice, { field, formatting }: Formatted): Step {
@@ -244,9 +251,9 @@ function stepOf(d: Dice, { field, formatting }: Formatted): Step {
         }
       : { write: formatting === 'lists' ? 'end\nso' : 'end\n' }
   if (field === 'comment' && d.is(0.03)) return { emoji: FREQUENT[0]! }
-  // names end there
+  // Leaving a field for a single name ends editing, so only longer texts are left.
   if (!ONE_LINE.has(field) && d.is(0.03)) return { leave: true }
-  // formatted letters lie elsewhere
+  // Click only into plain text: formatted characters have other widths.
   if (!ONE_LINE.has(field) && formatting === 'plain' && d.is(0.1)) {
     if (d.is(0.5)) return { click: pointOf(d), times: d.int(1, 3) }
     const way: [Point, Point] = [pointOf(d), pointOf(d)]
@@ -260,7 +267,10 @@ interface Formatted {
   formatting: keyof typeof FORMATTING
 }
 
-/** What people write into is as good as a plain field of the browser: each key does what it does there. */
+/**
+ * Uses the application's text fields and a plain browser field in the same way. Text, selection and clipboard must be
+ * equal after each step.
+ */
 export const written: Law<Case> = {
   atOnce: 6,
   caseOf(d) {
@@ -304,9 +314,9 @@ async function compare(player: Player, each: Case) {
   const isWhole = (field: typeof seen, at: number) =>
     sorted(field.states[at]?.[0]) === sorted(textBefore(field, at))
   for (const [at, step] of steps.entries()) {
-    // a browser's own field doesn't always take a paste back whole, and goes on with what is left of it
+    // Stop if the plain field didn't fully undo a paste, which browsers sometimes don't.
     if ('paste' in step && step.isTakenBack && isAsBefore(seen, at) && !isAsBefore(wanted, at)) return
-    // and loses a line break where a whole line is dragged into an empty last one
+    // Browsers also lose a line break when a whole line is dragged into an empty last line.
     if ('move' in step && isWhole(seen, at) && !isWhole(wanted, at)) return
     const [mine, theirs] = [seen, wanted].map(({ states }) => JSON.stringify(states[at]?.slice(0, 3)))
     if (mine === theirs) continue
@@ -316,9 +326,9 @@ async function compare(player: Player, each: Case) {
   if (seen.copied !== asNames(wanted.copied))
     throw new Fault(`${field}, copied differ {${JSON.stringify([seen.copied, wanted.copied])}`)
   const last = wanted.states.at(-1)?.[0] ?? textOf(each)
-  // what was taken back by itself would come again, too
+  // Skip cases in which a paste was already undone, because "redo all" would paste it again.
   if (!steps.some((step) => 'paste' in step && step.isTakenBack))
-    // a browser's own field doesn't always bring all back, either
+    // Also accept the complete text, because a browser's own field doesn't always restore all of it.
     for (const [way, whole] of [
       ['undone', textOf(each)],
       ['redone', last],
@@ -334,12 +344,12 @@ async function compare(player: Player, each: Case) {
 }
 
 async function send({ page, hands }: Player, { steps }: Case, wrote: string) {
-  // people who fit may be listed at the caret
+  // The space closes the list of people, which may be open at the caret.
   for (const key of ['Control+End', ' ', 'Enter']) hands.press(key)
   await hands.rest()
   const sent = await page.evaluate(() => (window as unknown as Window).written.sent())
   const hasList = steps.some((step) => 'press' in step && LISTS.includes(step.press))
-  // a list has its own room around it, without blank lines
+  // Ignore blank lines next to lists. A list has its own spacing.
   const linesOf = (text = '') => (hasList ? text.replace(/\s*\n\s*/g, '\n') : text).trim()
   const text = linesOf(asLetters(wrote))
   if (linesOf(sent?.lines) !== text || linesOf(sent?.again) !== text)

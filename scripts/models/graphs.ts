@@ -1,7 +1,13 @@
-/** Small graphs in the place of models that can't be had everywhere: the same inputs, the same outputs, honest work. */
+/**
+ * Small ONNX graphs that replace large models in tests. They have the same inputs and outputs and give plausible
+ * results.
+ */
 import { floats, graph, node, tensor } from './onnx.ts'
 
-/** For LaMa: a hole takes on the colours around it, from coarse to fine. */
+/**
+ * Returns a replacement for LaMa, which fills holes in images: the hole gets the surrounding colours, from coarse to
+ * fine.
+ */
 export function fillingGraph(): Buffer {
   const nodes = [node('Sub', ['one', 'mask'], ['w0']), node('Mul', ['image', 'w0'], ['c0'])]
   for (let i = 1; i < 10; i++)
@@ -31,7 +37,10 @@ export function fillingGraph(): Buffer {
 const wholeNumbers = (name: string, ...values: number[]) =>
   tensor(name, [values.length], BigInt64Array.from(values, BigInt))
 
-/** For the picture side of visual search: 13 × 13 colours less their mean. Pictures are alike when their colours lie alike. */
+/**
+ * Returns a replacement for the image model of visual search. Its vector contains 13 × 13 colours minus their mean, so
+ * images with similar colours in similar places match.
+ */
 export function picturesGraph(): Buffer {
   return graph(
     [['pixel_values', ['n', 3, 224, 224]]],
@@ -47,7 +56,10 @@ export function picturesGraph(): Buffer {
   )
 }
 
-/** Each token a direction of its own, so that texts are alike when they share words: 512 wide beside pictures, 384 for sentences. */
+/**
+ * Returns a replacement for a text model. Each token gets its own direction, so texts with common words match. `width`
+ * is the length of the vectors: 512 to compare texts with images, 384 to compare sentences.
+ */
 export function wordsGraph(width: 384 | 512): Buffer {
   const waves = Float32Array.from({ length: width }, (_, j) => 0.37 + ((j * 0.618034) % 1) * 3)
   const start = [

@@ -1,8 +1,11 @@
-/** Writes the few messages of the ONNX format that small graphs need. */
+/** Writes the parts of the ONNX format that small graphs need. */
 
 type Inside = Buffer | string | Inside[]
 export type TensorData = Float32Array | BigInt64Array | Uint16Array
-/** An input or output: its name, its size, and its kind (1: single precision, 7: whole numbers). */
+/**
+ * An input or output of a graph: its name, dimensions and ONNX data type (1: 32-bit floats, the default; 7: 64-bit
+ * integers).
+ */
 export type Value = [name: string, dims: (number | string)[], kind?: number]
 
 function number(value: number | bigint): Buffer {
@@ -22,7 +25,7 @@ function part(field: number, ...inside: Inside[]): Buffer {
   return Buffer.concat([number((field << 3) | 2), number(bytes.length), bytes])
 }
 
-/** The last is half precision. */
+/** Returns the ONNX data type: 1 for 32-bit floats, 7 for 64-bit integers, 10 for 16-bit floats. */
 const kindOf = (data: TensorData) =>
   data instanceof Float32Array ? 1 : data instanceof BigInt64Array ? 7 : 10
 

@@ -1,30 +1,33 @@
-/** A repository of models on this computer, for tests and for whoever can't reach the public one. */
+/** A local server for AI models, for tests and for devices that can't reach the public repository. */
 import { createHash } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { AI_MODELS, type AiCatalogue } from '../../src/shared/ai/models.ts'
 
-/** By model and path: `{ lama: { 'inpainting_lama_2025jan.onnx': bytes } }`. */
+/** The content of files by model id and path, for example `{ lama: { 'inpainting_lama_2025jan.onnx': bytes } }`. */
 export type ModelFiles = Record<string, Record<string, Buffer>>
 
 export interface Repository {
-  /** For `MIRELO_MODELS`. */
+  /** URL of the catalogue, the value for the environment variable `MIRELO_MODELS`. */
   readonly catalogue: string
-  /** Every request for a file: its path, and the bytes asked for. */
+  /** All requests for files so far, with their path and `Range` header. */
   readonly asked: { path: string; range?: string }[]
-  /** What goes wrong with the next answers. */
+  /** Faults to simulate in the next responses. */
   trouble: {
-    /** Ends the connection after so many bytes, once. */
+    /** Closes the connection after this many bytes, once. */
     breakAfter?: number
-    /** Changes a byte, once. */
+    /** Changes one byte, once. */
     wrongByte?: boolean
-    /** Bytes a second. */
+    /** Limits the speed, in bytes per second. */
     pace?: number
   }
   close(): Promise<void>
 }
 
-/** Serves these files under the names of our own catalogue, with the digests that they have. */
+/**
+ * Starts a server for these files. Its catalogue lists them under the model ids of the application, with their sizes
+ * and SHA-256 hashes.
+ */
 export async function openRepository(files: ModelFiles, port = 0): Promise<Repository> {
   const models = AI_MODELS.filter(({ id }) => files[id]).map((model) => ({
     ...model,

@@ -1,11 +1,14 @@
-/** The two models of visual search, small enough for tests: pictures are alike by their colours, texts by shared words. */
+/** Small replacements for the two models of visual search. Images match by their colours, texts by common words. */
 import { picturesGraph, wordsGraph } from './graphs.ts'
 import type { ModelFiles } from './repository.ts'
 
 const json = (value: unknown) => Buffer.from(JSON.stringify(value))
 const LETTERS = [...'abcdefghijklmnopqrstuvwxyz0123456789']
 
-/** `words` are read whole, others letter by letter. */
+/**
+ * Returns the files of both models. The tokenizer treats each of `words` as one token and splits all other words into
+ * single characters.
+ */
 export function searchModelFiles(words: readonly string[] = []): ModelFiles {
   const tokens = ['[UNK]', '[CLS]', '[SEP]', ...words, ...LETTERS, ...LETTERS.map((letter) => `##${letter}`)]
   const tokenizer = {

@@ -1,4 +1,6 @@
-/** `npx tsx scripts/models/serve.ts`: models to try by hand without the public repository. */
+/**
+ * `npx tsx scripts/models/serve.ts`: serves models locally, to try the AI tools by hand without the public repository.
+ */
 import { fillingGraph } from './graphs.ts'
 import { isnetGraph } from './isnet.ts'
 import { openRepository } from './repository.ts'

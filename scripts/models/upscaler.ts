@@ -1,5 +1,6 @@
 /**
- * Writes the upscaler that ships with the application out of its package's own form:
+ * Converts the image upscaler that ships with the application from its npm package to ONNX:
+ *
  * `npm pack @upscalerjs/esrgan-thick@1.0.0`, unpack it, `npx tsx scripts/models/upscaler.ts package/models/x4`
  */
 import { readFileSync, writeFileSync } from 'node:fs'
@@ -35,7 +36,7 @@ function convolution(name: string, inputs: string[]): Buffer[] {
   const kernel = stored.get(`${name}/kernel`)!
   const { data } = kernel
   const [h, w, i, o] = kernel.shape as [number, number, number, number]
-  // height, width, in, out → out, in, height, width
+  // Reorder the kernel's dimensions from height, width, input, output to output, input, height, width.
   const turned = new Uint16Array(data.length)
   data.forEach((value, k) => {
     const place = ((k % o) * i + (Math.floor(k / o) % i)) * h * w + Math.floor(k / o / i)

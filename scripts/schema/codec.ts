@@ -12,15 +12,21 @@ const READ: Record<string, string> = {
   uint64: 'b.readUint64()',
 }
 
-/** Records with more fields than this are written by the fields they hold, not by asking for each. */
+/**
+ * For messages with more fields than this, the generated writer iterates over the fields that are present instead of
+ * checking every possible field.
+ */
 const FEW_FIELDS = 12
-/** Enumerations with more values than this are looked up in a map, not compared one by one. */
+/** Enumerations with more values than this are converted with a map instead of a chain of comparisons. */
 const FEW_VALUES = 6
 
-/** How many fields records of these kinds commonly hold: so much room lies inside the object itself. */
+/**
+ * How many fields these records usually have. The generated reader creates objects with space for as many, which avoids
+ * moving them later.
+ */
 const COMMON_FIELDS: Record<string, number> = { NodeChange: 16, Paint: 6, Effect: 8 }
 
-/** Fields of a node whose values come again and again in a document. */
+/** Fields of a node whose values often repeat within a document. The generated reader shares equal values. */
 const REPEATED = new Set([
   'fillPaints',
   'strokePaints',
@@ -33,13 +39,16 @@ const REPEATED = new Set([
 
 interface Context {
   enums: Map<string, SchemaDefinition>
-  /** records that can hold themselves: only these need a check of the nesting depth */
+  /** Records that can contain themselves. Only these need a check of the nesting depth. */
   recursive: Set<string>
-  /** fewest bytes that a value of a type takes, to refuse impossible counts before anything is allocated */
+  /**
+   * Minimum number of bytes per value of a type. Lets the reader reject impossible list lengths before it allocates
+   * memory.
+   */
   sizes: Map<string, number>
 }
 
-/** The codec: a reader and a writer of straight-line code for each record. */
+/** Returns the source code of the codec, with a reader and a writer for each record. */
 export function codecModule(definitions: SchemaDefinition[]): string {
   const enums = definitions.filter((d) => d.kind === 'ENUM')
   const records = definitions.filter((d) => d.kind !== 'ENUM')
@@ -91,7 +100,7 @@ export function decode${name}(source: Uint8Array | ByteBuffer): T.${name} {
 `
 }
 
-// ---- readers ----
+// ---- generating readers ----
 
 function reader(definition: SchemaDefinition, context: Context): string {
   const { name, kind } = definition
@@ -124,13 +133,14 @@ ${cases.join('\n')}
 function emptyRecord(name: string): string {
   if (!COMMON_FIELDS[name]) return '{}'
   const roomy = `new ${name}Record(false)`
-  // nearly every node begins with its id, field 1
+  // Nearly every node starts with its id, which is field 1.
   return name === 'NodeChange' ? `b.nextIs(1) ? nodeWithId(readKnownGuid(b)) : ${roomy}` : roomy
 }
 
 /**
- * A plain empty object has room for four fields; further ones move to an array that grows by three. These
- * constructors give plain objects too, with room for what the record commonly holds.
+ * Returns a constructor for records that usually have many fields. JavaScript engines reserve space for four fields in
+ * an empty object and move further ones to an array that grows by three. Objects from this constructor are plain too,
+ * but have enough space from the start.
  */
 function roomyRecord(name: string): string {
   const count = COMMON_FIELDS[name]
@@ -176,7 +186,7 @@ function readList(field: SchemaField, context: Context): string {
   return `const n = ${count}; const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = ${element}`
 }
 
-/** Readers of the lists that `readRepeated` is given. */
+/** Returns the source code of the list readers that are passed to `readRepeated`. */
 function repeatedLists(records: SchemaDefinition[], context: Context): string[] {
   const fields = records
     .find((r) => r.name === 'NodeChange')!
@@ -195,7 +205,7 @@ function readOne(field: SchemaField, context: Context): string {
   return READ[type] ?? (context.enums.has(type) ? `${type}_names[b.readUint()]` : `read${type}(b)`)
 }
 
-// ---- writers ----
+// ---- generating writers ----
 
 function writer(definition: SchemaDefinition, context: Context): string {
   const { name, kind } = definition
@@ -249,7 +259,7 @@ function writeValue(field: SchemaField, value: string): string {
 const writeOne = (type: string, value: string) =>
   READ[type] ? `b.write${type[0].toUpperCase()}${type.slice(1)}(${value})` : `write${type}(b, ${value})`
 
-// ---- what the schema says about its records ----
+// ---- analysing the schema ----
 
 function recursiveRecords(records: SchemaDefinition[]): Set<string> {
   const byName = new Map(records.map((r) => [r.name, r]))

@@ -1,7 +1,7 @@
-/** Generated files are found by searches, so their lines stay short enough to read in a list of results. */
+/** Maximum line length in generated files, in characters. Keeps search results readable. */
 const MAX_LINE_LENGTH = 110
 
-/** Joins the items of an array or object literal with commas, and breaks the line where it would get too long. */
+/** Joins the items of an array or object literal with commas and wraps long lines. */
 export function listInLines(items: string[]): string {
   const lines: string[] = []
   let line = ''
@@ -15,7 +15,7 @@ export function listInLines(items: string[]): string {
   return [...lines, line].join(',\n  ')
 }
 
-/** Breaks a long text without spaces into lines. */
+/** Wraps a long text without spaces. */
 export function textInLines(text: string): string {
   return text.match(new RegExp(`.{1,${MAX_LINE_LENGTH}}`, 'g'))?.join('\n') ?? ''
 }

@@ -1,11 +1,12 @@
 /** One field of a record, or one value of an enumeration. */
 export interface SchemaField {
   name: string
-  /** absent for the values of an enumeration */
+  /** Name of the field's type. Missing for values of an enumeration. */
   type?: string
   isArray: boolean
-  /** id in a message, order in a struct, number in an enumeration */
+  /** The field's id in a message, its position in a struct, or the number of an enumeration value. */
   value: number
+  /** Whether the field was removed. Its id must not be used again. */
   retired: boolean
   flags: string[]
   comment?: string
@@ -18,10 +19,13 @@ export interface SchemaDefinition {
   comment?: string
 }
 
-/** In the order of their numbers in the binary schema. */
+/** The built-in types, in the order of their numbers in the binary schema. */
 export const NATIVE = ['bool', 'byte', 'int', 'uint', 'float', 'string', 'int64', 'uint64']
 
-/** Reads the schema language and refuses what would make a broken codec. */
+/**
+ * Parses the schema language. Throws if a definition would lead to a broken codec, for example if two fields have the
+ * same id.
+ */
 export function parseSchema(text: string): SchemaDefinition[] {
   const definitions: SchemaDefinition[] = []
   let open: SchemaDefinition | undefined

@@ -5,7 +5,10 @@ import { NATIVE, type SchemaDefinition } from './parse.ts'
 
 const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
 
-/** What the binary schema can't say: which ids are retired, which fields are flagged; and the schema's bytes. */
+/**
+ * Returns the source code of the schema tables: the schema in binary form with its hash, and the retired ids and
+ * flagged fields, which the binary form can't express.
+ */
 export function tablesModule(definitions: SchemaDefinition[]): string {
   const binary = binarySchema(definitions)
   const flagged = (flag: string) =>

@@ -14,7 +14,7 @@ const SCHEMA_FORM: Record<string, string> = {
 }
 const ENGINE_FORM: Record<string, string> = { ...SCHEMA_FORM, int64: 'number', uint64: 'number' }
 
-/** Every record as the codec reads and writes it. */
+/** Returns the TypeScript types of all records, as the codec reads and writes them. */
 export function schemaTypes(definitions: SchemaDefinition[]): string {
   const parts = [HEADER]
   for (const definition of definitions) {
@@ -35,8 +35,8 @@ export function schemaTypes(definitions: SchemaDefinition[]): string {
 }
 
 /**
- * The records whose engine form differs: GUIDs are text, 64-bit integers are numbers, byte arrays are lists
- * of numbers. Records without any of these serve for both forms under their one name.
+ * Returns the TypeScript types of records that differ in the engine: there, GUIDs are strings, 64-bit integers are
+ * numbers, and byte arrays are number arrays. All other records have one type for both.
  */
 export function engineTypes(definitions: SchemaDefinition[]): string {
   const inNodes = reachable(definitions, 'NodeChange')
