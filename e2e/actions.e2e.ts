@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.stop())
 
-/** Calls the editor's engine. */
+/** Runs a function in the editor's page with its engine, and returns the result. */
 const ask = <T>(run: (engine: Engine) => T): Promise<T> =>
   editor.page.evaluate(`(${run})(window.__quorixEditor.engine)`) as Promise<T>
 
@@ -33,7 +33,7 @@ async function inWindow(x: number, y: number): Promise<[number, number]> {
   return [x + box!.x, y + box!.y]
 }
 
-/** What the screen shows of a part of the canvas. */
+/** Returns the colour channels of a part of the canvas, as it appears on the screen. */
 async function seen(x: number, y: number, width: number, height: number): Promise<number[]> {
   const [left, top] = await inWindow(x, y)
   const clip = { x: left, y: top, width, height }
@@ -46,7 +46,10 @@ async function seen(x: number, y: number, width: number, height: number): Promis
   }, png)
 }
 
-/** By how much a channel differs at most, and in how many of a thousand bytes by more than a shade or two. */
+/**
+ * Compares two images. `most` is the greatest difference of a colour channel, `many` how many of a thousand channel
+ * values differ by more than 3.
+ */
 function difference(a: number[], b: number[]) {
   let [most, many] = [0, 0]
   for (let i = 0; i < a.length; i++) {
@@ -57,7 +60,7 @@ function difference(a: number[], b: number[]) {
   return { most, many: Math.round((many / a.length) * 1000) }
 }
 
-test('the Actions menu finds commands by their names and others, in both languages, and places components', async () => {
+test('the Actions menu finds commands by name and synonym in both languages, and inserts components', async () => {
   await ask((engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
   await editor.click(900, 300)
   for (const x of [320, 450]) {
@@ -68,14 +71,14 @@ test('the Actions menu finds commands by their names and others, in both languag
   await press('Control+k')
   await type('auto lay')
   await option('Add auto layout Shift+A').waitFor()
-  // what can't run says so
+  // commands that can't run now are disabled
   expect(await option(/^Remove auto layout/).getAttribute('aria-disabled')).toBe('true')
   await press('Enter')
   expect(await selected()).toEqual([['FRAME', 'Frame 1']])
   await press('Control+z')
   expect(await selected()).toHaveLength(2)
 
-  // a word that another program has for it; the menu's own key closes it
+  // “symbol” is a synonym of “component”. The shortcut that opens the menu also closes it
   await press('Control+k')
   expect(await editor.page.getByRole('option').first().textContent()).toMatch(/^Add auto layout/)
   await type('symbol')
@@ -86,7 +89,7 @@ test('the Actions menu finds commands by their names and others, in both languag
   await press('Control+k')
   await closed()
 
-  // a switch shows its state
+  // a command that turns something on and off has a check mark while it is on
   await press('Control+k')
   await type('rulers')
   expect(
@@ -126,7 +129,7 @@ test('the Actions menu finds commands by their names and others, in both languag
   await closed()
 })
 
-test('Pencil and Brush draw what they show, also with a brush made of a shape', async () => {
+test('a pencil or brush stroke looks the same while it is drawn and afterwards, also with a brush made from a shape', async () => {
   await editor.page.getByRole('radio', { name: 'Draw', exact: true }).click()
   await press('Shift+P')
   await editor.page.getByRole('textbox', { name: 'Weight' }).fill('8')
@@ -148,7 +151,7 @@ test('Pencil and Brush draw what they show, also with a brush made of a shape', 
     })
   expect(await stroke()).toEqual({ weight: 8, waves: true, brush: undefined })
 
-  // a star becomes a brush, and is the one to draw with
+  // a brush created from a star is selected at once, so the next stroke uses it
   await press('Escape')
   await ask((engine) => engine.setTool('STAR'))
   await editor.drag([900, 120], [940, 160])
@@ -167,13 +170,13 @@ test('Pencil and Brush draw what they show, also with a brush made of a shape', 
   await ask((engine) => engine.setSelection([]))
   expect(difference(live, await seen(320, 390, 500, 120)).many).toBeLessThan(5)
 
-  // leaving the mode leaves the brush
+  // leaving Draw mode also leaves the Brush tool
   await press('b')
   await editor.page.getByRole('radio', { name: 'Design', exact: true }).click()
   expect(await editor.page.evaluate(() => window.__quorixEditor!.store.tool)).toBe('MOVE')
 })
 
-test('a document changed to Display P3 and back looks the same, each in one step', async () => {
+test('a document converted to Display P3 and back looks the same, and each conversion is one undo step', async () => {
   const { page } = editor
   await draw(editor, [
     {
@@ -223,7 +226,7 @@ test('a document changed to Display P3 and back looks the same, each in one step
   expect(await editor.document()).toEqual(document)
 })
 
-test('a photo of an older file gets what shows before it has loaded, beside the history', async () => {
+test('a photo in an older file gets a placeholder for loading, without an undo step', async () => {
   const undo = await ask((engine) => engine.undoState())
   const images = await editor.page.evaluate(async () => {
     const canvas = new OffscreenCanvas(1200, 900)

@@ -9,7 +9,7 @@ const rows = (page: Page, list: string) => page.getByRole('grid', { name: list }
 const row = (page: Page, text: string) => page.locator('[data-row]', { hasText: text }).first()
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click()
 const area = (page: Page, name: string) => page.getByRole('tab', { name }).click()
-/** Waits for the message at the window's foot. */
+/** Waits for a toast, the short message at the bottom of the window. */
 const told = (page: Page, message: string) =>
   page.locator('[data-ds="Toast"]', { hasText: message }).waitFor()
 async function choose(page: Page, person: string, entry: string) {
@@ -22,17 +22,17 @@ const find = async (page: Page, text: string) => {
   await expect.poll(() => rows(page, 'People').count()).toBeLessThan(12)
 }
 
-test('an admin spends a day, and every list follows', async () => {
+test('an admin manages seats, people and drafts, and every list is updated', async () => {
   const page = await web.open('admin')
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(error.message))
 
-  // a seat is approved where it was asked for
+  // an admin approves a seat request directly in the list of requests
   await row(page, 'Lin Chen').getByRole('button', { name: 'Approve' }).click()
   await told(page, 'Approved Full seat for Lin Chen')
   await expect.poll(() => page.getByRole('tab', { name: 'Seat requests' }).innerText()).toMatch(/5$/)
 
-  // three people are invited; a wrong address keeps what was typed
+  // Invite three people. If one email address is invalid, the dialog stays open with everything that was typed
   await area(page, 'People')
   await press(page, 'Add people')
   const emails = page.getByRole('textbox', { name: 'Emails' })
@@ -46,7 +46,7 @@ test('an admin spends a day, and every list follows', async () => {
   await find(page, 'cy@studio.test')
   expect(await row(page, 'cy@studio.test').innerText()).toContain('Invited')
 
-  // one of two admins steps down, the last one can't
+  // one of two admins can become a member, but the last admin can't
   await find(page, 'ayse.yildiz')
   await choose(page, 'Ayşe Yıldız', 'Make member')
   await told(page, 'Ayşe Yıldız is now a member')
@@ -54,14 +54,14 @@ test('an admin spends a day, and every list follows', async () => {
   await choose(page, 'Deniz Aydın', 'Make member')
   await told(page, 'An organization needs at least one admin')
 
-  // a member leaves, and her drafts wait for somebody
+  // a removed member's drafts are listed as unassigned, so that an admin can give them to somebody else
   await find(page, 'maya.lindqvist')
   await choose(page, 'Maya Lindqvist', 'Remove from organization')
   await press(page, 'Remove')
   await told(page, 'Removed Maya Lindqvist')
   await expect.poll(() => rows(page, 'People').count()).toBe(0)
 
-  // what the list shows is what the file holds
+  // the exported CSV file has one line for each person in the filtered list
   await find(page, '@partner.test')
   const saved = page.waitForEvent('download')
   await press(page, 'Export')
@@ -79,15 +79,15 @@ test('an admin spends a day, and every list follows', async () => {
   await page.context().close()
 })
 
-test('settings are found, changed and kept by mouse and keys', async () => {
+test('settings are found, changed and saved with mouse and keyboard', async () => {
   const page = await web.open('admin&area=settings')
   const setting = (name: string) => page.getByRole('button', { name: `Change: ${name}`, exact: true })
 
-  // lists scroll in the page, never the page itself
+  // long lists scroll inside the page, and the page itself never scrolls
   await setting('Authentication').waitFor()
   expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0)
 
-  // a provider is added and tested before members must use it
+  // SAML login can't be required before an identity provider has been added and tested
   await setting('Authentication').click()
   expect(await page.getByRole('radio', { name: /SAML/ }).isDisabled()).toBe(true)
   await press(page, 'Cancel')
@@ -104,7 +104,7 @@ test('settings are found, changed and kept by mouse and keys', async () => {
   await page.keyboard.press('Enter')
   await told(page, 'Settings saved')
 
-  // a secret is shown until its reader says so: Escape doesn't take it away
+  // the new token is shown only once, so the dialog closes with Done only, and not with Escape
   await press(page, 'Generate new token')
   await page.getByRole('textbox', { name: 'Token name' }).fill('Report')
   await page.getByRole('checkbox', { name: 'org:activity_log_read' }).check()
@@ -116,13 +116,13 @@ test('settings are found, changed and kept by mouse and keys', async () => {
   await press(page, 'Done')
   await row(page, 'Report').waitFor()
 
-  // the places are one stop for the Tab key; arrows go on from there
+  // the Tab key reaches the list of sections as one stop, and arrow keys switch between the sections
   await page.getByRole('tab', { name: 'Settings' }).focus()
   await page.keyboard.press('ArrowDown')
   await page.getByRole('heading', { name: 'Activity' }).waitFor()
   expect(await rows(page, 'Activity').first().innerText()).toContain('plan access token')
 
-  // Escape takes back what is searched, then it closes the dialog
+  // the first Escape clears the search field, and the second one closes the dialog
   await area(page, 'Workspaces')
   await page.locator('[data-row]').first().click()
   await press(page, 'Add people')
@@ -135,18 +135,18 @@ test('settings are found, changed and kept by mouse and keys', async () => {
   await page.context().close()
 })
 
-test('ten thousand people scroll without being drawn', async () => {
+test('a list of ten thousand people renders only the visible rows', async () => {
   const page = await web.open('admin&area=people&people=10000')
   await row(page, 'Aino').waitFor()
   const list = rows(page, 'People')
   await list.first().focus()
   await page.keyboard.press('End')
-  // Turkish names stand where their letters belong
+  // Turkish names are sorted by the Turkish alphabet, so the last row is known
   await expect
     .poll(() => page.locator('[data-row="9999"]').evaluate((end) => end === document.activeElement))
     .toBe(true)
   expect(await list.count()).toBeLessThan(60)
-  // all of them are chosen, not only those that were drawn, and a search narrows what a change would meet
+  // “Select all” also selects the rows that aren't rendered. A search reduces the selection to the people that it finds
   const all = page.getByRole('checkbox', { name: 'Select all' })
   await all.click()
   await page.getByText('10,000 selected').waitFor()

@@ -10,7 +10,10 @@ interface Heard {
 }
 type Listening = { heard: Heard }
 
-/** A file's page as its chats use the application: it asks for answers, and keeps what it hears of them. */
+/**
+ * Opens a file whose page requests agents' answers as a chat does. The page records the events and questions that it
+ * receives.
+ */
 export async function openChats(app: Application, name: string): Promise<EditorHands> {
   const hands = await openEditor(app, name)
   await listen(hands)
@@ -30,7 +33,7 @@ export const ask = ({ page }: EditorHands, prompt: string, more: object = {}) =>
       const { agents } = window.quorix as unknown as Bridge
       const known = { chatId: 'c1', providerId: 'claude-code', prompt: words }
       const { turnId } = await agents.turn({ ...known, ...rest })
-      // what came before the answer would be about an unknown turn
+      // Whether events of this turn arrived before its id was returned. The page couldn't assign them to a turn.
       const { events } = (window as unknown as Listening).heard
       return { turnId, early: events.some((event) => event.turnId === turnId) }
     },

@@ -9,10 +9,10 @@ export interface AgentAnswer {
   isError?: boolean
 }
 
-/** Somebody's own agent, which no chat started. */
+/** An agent that a user runs outside the application. It isn't part of any chat. */
 export interface OutsideAgent {
   call(name: string, args?: object): Promise<AgentAnswer>
-  /** What a tool answers; fails with what it refuses. */
+  /** Returns a tool's result as parsed JSON, or throws the error message of the tool. */
   json(name: string, args?: object): Promise<any>
   close(): Promise<void>
 }

@@ -1,6 +1,7 @@
 /**
- * Plays agents' programs, by the name under which it is started. It keeps what it was given, does what its scenario says
- * in the program's own words, and calls tools as a real client does. `agent-programs.ts` says what a scenario holds.
+ * A stand-in for the command-line programs of agents. It is started under an agent's name, logs its arguments and
+ * input, plays the steps of a scenario in that agent's output format, and calls tools through a real client.
+ * `agent-programs.ts` describes scenarios.
  */
 import { spawn } from 'node:child_process'
 import {
@@ -31,7 +32,9 @@ const serverIn = (file, own) => {
 }
 const counted = { input_tokens: 1200, output_tokens: 60 }
 
-/** How each program speaks, where it finds our server, and what its commands answer. */
+/**
+ * For each agent: its output format, where its arguments name our tool server, and the output of its other commands.
+ */
 const PROGRAMS = {
   claude: {
     isTurn: args.includes('stream-json'),
@@ -153,7 +156,7 @@ const PROGRAMS = {
     begin: (session) => say({ type: 'system', subtype: 'init', session_id: session, model: 'auto' }),
     text(words) {
       const message = { content: [{ type: 'text', text: words }] }
-      // in pieces, and then whole
+      // this agent streams a text in parts and then sends the whole text again
       say({ type: 'assistant', timestamp_ms: 1, message })
       say({ type: 'assistant', message })
     },
@@ -172,14 +175,14 @@ const PROGRAMS = {
     signOut: 'logout',
   },
 }
-/** Names of tools by their calls. */
+/** The name of the tool of each call, by the call's id. */
 const called = new Map()
 const step = (index, more) =>
   say({ event: 'step_update', step_update: { conversation_id: 'c1', step_index: index, ...more } })
 
-/** What tools have answered, by their names: later answers add to earlier ones. */
+/** The latest result of each tool, by the tool's name. Later results are merged into earlier ones. */
 const answers = {}
-/** All that the message and the tools have said. */
+/** The texts of the message and of all tool results so far. */
 const heard = []
 function remember(tool, text) {
   heard.push(text)
@@ -187,10 +190,13 @@ function remember(tool, text) {
     const answer = JSON.parse(text)
     answers[tool] = Array.isArray(answer) ? answer : { ...answers[tool], ...answer }
   } catch {
-    // words
+    // the result is plain text, not JSON
   }
 }
-/** Arguments with "{{tool.field.0}}" and "{{/pattern/}}" in place of what a tool answered and of what was said. */
+/**
+ * Fills in placeholders in the arguments of a call: `{{tool.field.0}}` is a value from a tool's result, and
+ * `{{/pattern/}}` is the match in the texts so far.
+ */
 function filled(value) {
   if (typeof value === 'string') {
     const [, pattern, path] = /^\{\{(?:\/(.+)\/|(.+))\}\}$/.exec(value) ?? []
@@ -205,7 +211,7 @@ function filled(value) {
   return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, filled(each)]))
 }
 
-/** A file says who is signed in, for all that are started. */
+/** While this file exists, all instances of this agent count as signed in. */
 const account = join(folder, `${name}.account`)
 const signedIn = () => existsSync(account)
 
@@ -238,12 +244,13 @@ async function turn() {
   heard.push(input)
   const server = program.server()
   log({ args, input, cwd: process.cwd(), files: modes, server, env: process.env })
-  // what was said stands last: before it come skills and notes, which may hold the same words
+  // The user's message is the last paragraph of the input. Skills and notes come before it and may contain the same
+  // words
   const asked = input.slice(input.trimEnd().lastIndexOf('\n\n') + 1)
   const wordsIn = (text) => Object.keys(scenario.turns).find((words) => text.includes(words))
   const message = wordsIn(asked) ?? wordsIn(input)
   const client = new Client({ name, version: '1' })
-  // a single question comes without any
+  // a single question is asked without a tool server
   const connected =
     server &&
     client

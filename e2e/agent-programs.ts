@@ -2,32 +2,41 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, wri
 import { join } from 'node:path'
 import { until } from './application.ts'
 
-/** What an agent does in an answer, one after the other. */
+/** One step of what an agent does to answer a message. The steps run one after another. */
 export type Step =
   | { wait: number }
-  /** Until a gate is open. */
+  /** Waits until the test opens this gate. */
   | { until: string }
   | { say: string }
-  /** Onto its output as it is. */
+  /** Writes this text to the output without any formatting. */
   | { raw: string }
-  /** Keeps the names of the tools that it is offered. */
+  /** Logs the names of the tools that the server offers. */
   | { tools: true }
-  /** "{{tool.field.0}}" stands for what a tool has answered, "{{/pattern/}}" for what it or the message said there. */
+  /**
+   * Calls a tool. In `args`, `{{tool.field.0}}` stands for a value from an earlier result of that tool, and
+   * `{{/pattern/}}` for a match in the message or in earlier results.
+   */
   | { call: string; args?: object }
-  /** From here on it takes no notice of interrupts, and has programs of its own that don't either, one of them detached. */
+  /**
+   * From this step on, the program ignores interrupts. It also starts two processes that ignore them, one of them
+   * detached.
+   */
   | { stubborn: true }
   | { exit: number; error?: string }
 
 export interface Scenario {
-  /** By words of the message. */
+  /** The steps for each message, by words that the message contains. */
   turns?: Record<string, Step[]>
   signInMs?: number
 }
 
-/** A line of what the programs kept: a turn's start has `args`, `input`, `cwd`, `files`, `server` and `env`. */
+/**
+ * An entry in the log that the programs write. The entry for the start of a turn has `args`, `input`, `cwd`, `files`,
+ * `server` and `env`.
+ */
 export type Kept = Record<string, any> & { pid: number; name: string }
 
-/** Programs with agents' names, in a folder for the PATH of the application. */
+/** Installs stand-in programs with the names of agents in a folder for the application's `PATH`. */
 export class AgentPrograms {
   readonly bin: string
   readonly env: Record<string, string>
@@ -59,7 +68,7 @@ export class AgentPrograms {
     else rmSync(account, { force: true })
   }
 
-  /** A step that lasts until the test opens it, however long a busy machine takes for what is done meanwhile. */
+  /** Returns a step that lasts until the test calls `open`. Unlike a fixed delay, it works on machines of any speed. */
   gate(): { step: Step; open(): void } {
     const name = `gate-${++this.#gates}`
     return { step: { until: name }, open: () => writeFileSync(join(this.#folder, name), '') }
@@ -67,7 +76,7 @@ export class AgentPrograms {
 
   play(scenario: Scenario): void {
     const file = join(this.#folder, 'scenario.json')
-    // a program that starts just now must not read half of it
+    // Rename the finished file into place, so that a program that is just starting never reads half of it
     writeFileSync(`${file}.new`, JSON.stringify({ turns: {}, ...scenario }))
     renameSync(`${file}.new`, file)
   }
@@ -78,13 +87,13 @@ export class AgentPrograms {
     return (
       readFileSync(log, 'utf8')
         .split('\n')
-        // the last line may still be on its way
+        // the last line may be incomplete
         .slice(0, -1)
         .map((line) => JSON.parse(line))
     )
   }
 
-  /** The last start of an agent for a message with these words. */
+  /** Returns the log entry of the latest start for a message that contains these words. */
   startOf(words: string): Kept | undefined {
     return this.kept().findLast(({ input }) => input?.includes(words))
   }
@@ -96,7 +105,7 @@ export class AgentPrograms {
 
 export const isAlive = (pid: number) => {
   try {
-    // what has ended and wasn't collected yet is a "Z"
+    // "Z" is the state of a process that has ended but still has an entry in the process table
     return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
   } catch {
     return false

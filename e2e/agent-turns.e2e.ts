@@ -28,7 +28,8 @@ import { type Application, startApplication, until } from './application.ts'
 import { startConnector } from './connector-servers.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 
-// Agents answer in chats: a program named `claude` plays the agent, and the page asks over its bridge.
+// Agents answer messages in chats. A stand-in program named `claude` plays the agent, and the page requests answers
+// through its bridge to the main process.
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-agents-'))
 const programs = new AgentPrograms(join(home, 'standins'))
@@ -55,7 +56,7 @@ const chatPage = (name: string) => openChats(app, name)
 let design: EditorHands
 let closed: string
 
-/** What a program gets that calls with its token when its answer is over. */
+/** Calls a tool with the token of an answer that has ended, and returns the response. */
 const lateCall = ({ server: { url, headers } }: Kept) =>
   fetch(url, {
     method: 'POST',
@@ -63,9 +64,9 @@ const lateCall = ({ server: { url, headers } }: Kept) =>
     body: '{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"list_files"}}',
   }).then((answer) => answer.text())
 
-test('an agent reads the selection and answers in pieces, and the next message goes on with it', async () => {
+test('an agent reads the selection and streams its answer, and the next message continues the conversation', async () => {
   design = await chatPage('Poster')
-  // nobody's programs are started before somebody wants them
+  // no agent is started before the user sends a message
   expect(programs.kept()).toEqual([])
   programs.play({
     turns: {
@@ -118,7 +119,10 @@ const STUBBORN: Step[] = [
   { call: 'file_action', args: { action: 'trash', fileKey: 'none' } },
   { wait: 60_000 },
 ]
-/** An agent that ignores interrupts and waits for an answer of its owner, with all its processes. */
+/**
+ * Starts an agent that ignores interrupts and waits for the user to answer a question. `all` contains the ids of its
+ * processes.
+ */
 async function stubborn(hands: EditorHands, words: string) {
   programs.play({ turns: { [words]: STUBBORN } })
   const { turnId } = await ask(hands, words, { chatId: 'stubborn' })
@@ -129,20 +133,20 @@ async function stubborn(hands: EditorHands, words: string) {
   expect(all.map(isAlive)).toEqual([true, true, true])
   return { turnId, pid, all }
 }
-/** By themselves they would go on for minutes. */
+/** Waits until the agent's processes have been killed. Without that they would run for minutes. */
 const ended = ({ all }: { all: number[] }) => until('the end of its programs', () => !all.some(isAlive))
 
-test('Stop, a reload, a closed tab and the end of the application end an agent that won’t', async () => {
+test('Stop, a reload, closing the tab and quitting each end an agent that ignores interrupts', async () => {
   needs('ps')
   const first = await stubborn(design, 'Stop me')
   await stop(design, first.turnId)
-  // at once, though it lives on for a while
+  // the token is invalid at once, although the process lives on for a while
   expect(await lateCall(programs.startOf('Stop me')!)).toContain('nothing runs between messages')
   await ended(first)
   expect((await answered(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
   expect(programs.kept().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
 
-  // during the first checks nothing has started yet, and nothing does
+  // Stopped during the first checks, before any program has started. None may start afterwards
   const turnId = await design.page.evaluate(async () => {
     const { agents } = window.quorix as unknown as Bridge
     const { turnId } = await agents.turn({ chatId: 'c2', providerId: 'claude-code', prompt: 'Never' })
@@ -172,7 +176,7 @@ test('Stop, a reload, a closed tab and the end of the application end an agent t
   expect(programs.startOf('Never')).toBeUndefined()
 })
 
-test('the owner decides what is put in the trash', async () => {
+test('an agent can put files into Trash only if the user allows it', async () => {
   design = await openEditor(app, 'Poster', design.fileKey)
   await listen(design)
   const trashing = async (words: string, decide: (reqId: number) => Promise<unknown>) => {
@@ -205,7 +209,7 @@ test('the owner decides what is put in the trash', async () => {
   expect(allowed).toMatchObject({ isError: false, text: expect.stringContaining(closed) })
 })
 
-test('a chat’s agent opens a new file, and knows that it still works in the chat’s', async () => {
+test('an agent that opens a new file still works in the file of its chat', async () => {
   const make = { call: 'create_file', args: { name: 'Landing', open: true } }
   const draw = { call: 'create_nodes', args: { nodes: [{ type: 'FRAME', name: 'Hero' }] } }
   programs.play({ turns: { 'Make a landing page': [make, { call: 'get_selection' }, draw] } })
@@ -225,7 +229,7 @@ test('a chat’s agent opens a new file, and knows that it still works in the ch
 
 const files: EditorHands[] = []
 
-test('ten answers at once in three files each stay with their own', async () => {
+test('ten simultaneous answers in three files each work in their own file', async () => {
   const names = ['Red', 'Green', 'Blue']
   for (const name of names) files.push(await chatPage(name))
   const asked = Array.from({ length: 10 }, (_, i) => ({ words: `Number ${i}.`, at: i % 3 }))
@@ -248,7 +252,7 @@ test('ten answers at once in three files each stay with their own', async () => 
   }
 })
 
-test('agents are found, signed in and installed; own servers are tried and forgotten', async () => {
+test('agents are detected, signed in and installed, and custom model servers are tested and removed', async () => {
   const call = callIn(files[0]!)
   const claude = { providerId: 'claude-code' }
   const found = async () =>
@@ -272,14 +276,14 @@ test('agents are found, signed in and installed; own servers are tried and forgo
   )
   await until('the account', async () => ((await call('auth', claude)) as AuthState).state === 'connected')
 
-  // a program that nobody may start is none
+  // a file that isn't executable doesn't count as an installed agent
   programs.remove('claude')
   writeFileSync(join(programs.bin, 'claude'), '')
   expect(await found()).toMatchObject({ available: false, problem: "claude isn't installed" })
   const { turnId } = await ask(files[0]!, 'Anybody?')
   expect(errorOf(await answered(files[0]!, turnId))).toBe("Claude Code isn't installed on this computer.")
 
-  // people are asked about what will run
+  // before an installation users see the command that will run
   const all = (await call('providers')) as ProviderInfo[]
   expect(all.find(({ id }) => id === 'codex')!.install!.command).toContain('--prefix "$HOME/.local"')
 
@@ -322,12 +326,12 @@ test('agents are found, signed in and installed; own servers are tried and forgo
   await expect(call('addServer', { label: '', baseUrl: 'localhost:1' })).rejects.toThrow('A base URL like')
 })
 
-test('chats use the tools of outside servers, as far as their owner lets them', async () => {
+test('chats can use the tools of connected servers that the user allows', async () => {
   const [hands] = files as [EditorHands]
   const connector = await startConnector()
   const silent = createServer(() => {}).listen(0, '127.0.0.1')
   await once(silent, 'listening')
-  // the person's browser, with the sessions that they have there
+  // stands in for the user's browser, which is signed in to the service
   writeFileSync(
     join(programs.bin, 'xdg-open'),
     `#!/bin/sh\nexec '${process.execPath}' -e 'fetch(process.argv[1])' "$1"\n`,
@@ -352,7 +356,10 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
     const never = await add('Never', { kind: 'http', url: `http://127.0.0.1:${port}/mcp` })
 
     const connectors = [notes, tickets, never]
-    /** What the tools answered; each question is answered with the next word. */
+    /**
+     * Lets the agent play `steps`, answers its questions with `answers` in turn, and returns the log entries of its
+     * tool calls.
+     */
     const use = async (
       words: string,
       steps: Step[],
@@ -370,7 +377,7 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
       const { pid } = programs.startOf(words)!
       return programs.kept().filter((kept) => kept.pid === pid && (kept.call || kept.tools))
     }
-    /** Without the envelope in which a server's words come. */
+    /** Returns the texts of tool results without the tags that mark them as untrusted. */
     const said = (kept: Kept[]) =>
       kept.map(
         ({ text }) =>
@@ -381,7 +388,7 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
 
     const began = Date.now()
     const [list] = await use('List them', [{ tools: true }])
-    // the server that never answers would keep it waiting for half a minute
+    // waiting for the server that never responds would take half a minute
     expect(Date.now() - began).toBeLessThan(25_000)
     expect(list!.tools).toEqual(
       expect.arrayContaining(['get_selection', 'tickets__tool_199', 'my-notes__end']),
@@ -395,7 +402,7 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
     expect(said(await use('Always', [seventh, seventh], [always]))).toEqual(
       Array(2).fill('tool_7 did {"a":1}'),
     )
-    // between two calls the token ends, and the server forgets everybody
+    // between two calls the token expires, and the server restarts and forgets its sessions
     connector.accounts.expire()
     connector.restart()
     expect(said(await use('Later', [seventh]))).toEqual(['tool_7 did {"a":1}'])
@@ -421,7 +428,7 @@ test('chats use the tools of outside servers, as far as their owner lets them', 
   }
 })
 
-test('a member of the team does its own job, and a task has a folder and a token of its own', async () => {
+test('each agent of a team has its own role, and each task its own folder and token', async () => {
   const [hands] = files as [EditorHands]
   const member = { id: 'copywriter', name: 'Copywriter', instructions: 'Write texts.', tools: ['styles'] }
   programs.play({ turns: { 'Write it': [{ tools: true }, { call: 'create_nodes', args: { nodes: [] } }] } })
@@ -444,7 +451,7 @@ test('a member of the team does its own job, and a task has a folder and a token
   })
 })
 
-test('the end of the application is that of its agents, and the team is there again', async () => {
+test('quitting ends all agents, and the team is still there after a restart', async () => {
   const last = await stubborn(files[0]!, 'Quit now')
   await app.end()
   await ended(last)

@@ -4,7 +4,7 @@ import { connectAgent, type OutsideAgent } from './agent-client.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor } from './editor.ts'
 
-// A person and an agent in one file. Each test begins where the one before ended.
+// A user and an agent work in the same file. Each test continues where the previous one ended.
 
 let app: Application
 let agent: OutsideAgent
@@ -21,7 +21,7 @@ afterAll(async () => {
 const call: OutsideAgent['call'] = (...of) => agent.call(...of)
 const json: OutsideAgent['json'] = (...of) => agent.json(...of)
 
-/** What must not move while an agent works. */
+/** Returns the current page, selection and camera, which an agent's work must not change. */
 const whereabouts = () =>
   editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -75,7 +75,7 @@ const ICON = '<svg viewBox="0 0 24 24" width="24" height="24"><path d="M4 7h16v3
 
 let [phone, loose] = ['', '']
 
-test('an agent makes a phone screen with one call, and the person stays where they are', async () => {
+test('an agent creates a phone screen with one call, without moving the user’s view', async () => {
   editor = await openEditor(app, 'Screens')
   await editor.page.waitForSelector('[role=toolbar]')
   await editor.page.waitForFunction(() => document.hasFocus())
@@ -155,7 +155,7 @@ test('an agent makes a phone screen with one call, and the person stays where th
   expect(await whereabouts()).toEqual(before)
 })
 
-test('what an agent did are steps of the person’s, and the file is the same when it is opened again', async () => {
+test('an agent’s changes can be undone by the user, and are still there when the file is reopened', async () => {
   const { keyboard } = app.window
   const all = await names()
   expect(all).toEqual(['Rectangle 1', 'Phone', 'Loose'])
@@ -197,7 +197,7 @@ test('what an agent did are steps of the person’s, and the file is the same wh
   await editor.page.waitForSelector('[role=toolbar]')
   expect(await editor.document()).toEqual(before)
 
-  // a page that nobody looked at yet, with all its photos
+  // a screenshot of a page that hasn't been opened yet includes all its photos
   const { content } = await call('get_screenshot', { nodeId: wall[0] })
   expect(content[1]!.text).toBe('600 × 200 px of the page Wall')
   const seen = await editor.page.evaluate(async (data) => {
@@ -214,7 +214,7 @@ test('what an agent did are steps of the person’s, and the file is the same wh
   ])
 })
 
-/** The middle of a layer in the editor's page. */
+/** Returns the centre of a layer, in coordinates of the editor's page. */
 const middleOf = (id: string) =>
   editor.page.evaluate((ref): [number, number] => {
     const { engine, canvas } = window.__quorixEditor!
@@ -225,7 +225,10 @@ const middleOf = (id: string) =>
     return [left + x + (m02 + size!.x / 2) * zoom, top + y + (m12 + size!.y / 2) * zoom]
   }, id)
 
-/** Has the agent change a layer while something else goes on, and says whether it had to wait for its end. */
+/**
+ * Lets the agent resize a layer while the user does something else. Returns whether the change waited until the user
+ * had finished.
+ */
 async function changesMeanwhile(width: number, during: () => Promise<unknown>, end: () => Promise<unknown>) {
   let answered = false
   const change = json('update_nodes', { updates: [{ nodeId: loose, width }] }).then(() => (answered = true))
@@ -239,7 +242,7 @@ async function changesMeanwhile(width: number, during: () => Promise<unknown>, e
 
 const DRAG_MS = 1500
 
-test('an agent’s change waits for a hand that drags and for one that types', async () => {
+test('an agent’s change waits until the user has finished dragging or typing', async () => {
   const { keyboard, mouse } = app.window
   await editor.page.waitForFunction(() => document.hasFocus())
   const [own] = await editor.page.evaluate(() => {
@@ -276,7 +279,7 @@ test('an agent’s change waits for a hand that drags and for one that types', a
   })
   expect(await names()).toContain('While I write, nobody disturbs')
 
-  // the cursor stands in the text that the agent styles
+  // the user is editing the text that the agent formats
   const [text] = (await whereabouts()).selection
   await keyboard.press('Enter')
   await keyboard.press('ArrowRight')
@@ -287,7 +290,7 @@ test('an agent’s change waits for a hand that drags and for one that types', a
       return [fontSize, fillPaints![0]!.color!.r, textData!.styleOverrideTable?.length ?? 0]
     }, text)
   expect(await styled()).toEqual([40, 1, 0])
-  // nor is it taken away under their hand
+  // an agent can't delete a text while the user is editing it
   const { content } = await call('delete_nodes', { nodeIds: [text] })
   expect(content[0]?.text).toContain('the user is writing')
   await keyboard.type('!')
@@ -302,7 +305,7 @@ test('an agent’s change waits for a hand that drags and for one that types', a
   await call('delete_nodes', { nodeIds: [created[0].id] })
 })
 
-test('an agent’s face is followed from page to page, until the person moves', async () => {
+test('clicking an agent’s avatar follows it from page to page, until the user moves the view', async () => {
   const { keyboard, mouse } = app.window
   const face = editor.page.getByRole('button', { name: 'Follow Claude Code' })
   const bell = editor.page.getByText('Following Claude Code')
@@ -321,7 +324,7 @@ test('an agent’s face is followed from page to page, until the person moves', 
     const { x, y, width, height } = window.__quorixEditor!.canvas!.getBoundingClientRect()
     return [x + width / 2, y + height / 2]
   })
-  // of what the panels leave free
+  // Whether the layer is in the middle of the part of the canvas that panels don't cover
   const isInMiddle = async () =>
     (await middleOf(created[0].id)).every((at, i) => Math.abs(at - canvas[i]!) < 60)
   await until('its layer in the middle', isInMiddle)
@@ -348,7 +351,7 @@ test('an agent’s face is followed from page to page, until the person moves', 
   expect((await whereabouts()).page).toBe(ownPage)
 })
 
-test('what would hold the editor for long is refused with its reason, and nothing is half made', async () => {
+test('requests that would block the editor for long are refused with a reason and change nothing', async () => {
   const { page, yourPage } = await json('get_selection')
   expect([page.name, yourPage.name]).toEqual(['Page 1', 'Thumbnail'])
   const count = () =>

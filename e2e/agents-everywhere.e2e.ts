@@ -10,8 +10,7 @@ import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor, publishTo } from './editor.ts'
 import { playedScreen } from './played.ts'
 
-// Agents use the whole application: what stands in its menus and panels, they do when asked. Each test begins where the
-// one before ended.
+// Agents can do what the application's menus and panels offer. Each test continues where the previous one ended.
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-everywhere-'))
 const home = join(userData, 'home')
@@ -21,7 +20,10 @@ let agent: OutsideAgent
 let editor: EditorHands
 const json: OutsideAgent['json'] = (...of) => agent.json(...of)
 
-/** Colours what it is given, as its menu would ask for it. */
+/**
+ * Writes a plugin that changes the opacity of the selected layers. It takes the opacity as a parameter, which its menu
+ * would ask for.
+ */
 function writePlugin() {
   const folder = join(userData, 'made/paint')
   mkdirSync(folder, { recursive: true })
@@ -70,7 +72,7 @@ const whereabouts = ({ page }: EditorHands) =>
     const { engine, store } = window.__quorixEditor!
     return { page: store.page, selection: [...store.selection.refs], camera: engine.getCamera() }
   })
-/** Ids of a design's layers by their names. */
+/** Returns the ids of a layer and all its descendants, by their names. */
 const layersOf = ({ page }: EditorHands, id: string): Promise<Record<string, string>> =>
   page.evaluate((ref) => {
     const nodes = window.__quorixEditor!.engine.readNodes([ref], { subtree: true, fields: ['name'] })
@@ -103,7 +105,7 @@ const button = (name: string, y: number) => ({
 let screen = ''
 let layers: Record<string, string> = {}
 
-test('colours with a dark mode, a style, variants and a mask, and the person notices nothing', async () => {
+test('an agent creates colours with a dark mode, a style, variants and a mask without disturbing the user', async () => {
   const { created } = await json('create_nodes', {
     nodes: [
       {
@@ -129,7 +131,7 @@ test('colours with a dark mode, a style, variants and a mask, and the person not
       { type: 'RECTANGLE', name: 'Photo', x: 780, width: 200, height: 120, fills: '#F59E0B' },
     ],
   })
-  // the first design on an empty page is brought into view; after that nothing moves
+  // the view moves to the first design on an empty page, and never again afterwards
   const before = await whereabouts(editor)
   const [home, card, lens, photo] = created.map(({ id }: { id: string }) => id) as string[]
   screen = home!
@@ -190,7 +192,7 @@ test('colours with a dark mode, a style, variants and a mask, and the person not
   await keepScreen('everywhere-dark')
 })
 
-test('a page placed by hand becomes one for phones, and everything on it can be read', async () => {
+test('an agent turns a page without auto layout into a readable phone version', async () => {
   const card = (name: string, x: number) => [
     { type: 'RECTANGLE', name: `${name} ground`, x, y: 560, width: 400, height: 240, fills: '#F3F4F6' },
     word(name, `${name} for everybody who ships`, { x: x + 32, y: 600, width: 336 }),
@@ -243,7 +245,7 @@ test('a page placed by hand becomes one for phones, and everything on it can be 
   expect(wrong).toEqual([])
 })
 
-test('a comment, a version, exports, a plugin, a library and the settings', async () => {
+test('an agent uses comments, versions, exports, plugins, libraries and settings', async () => {
   const { created } = await json('create_nodes', {
     nodes: [
       {
@@ -318,7 +320,7 @@ test('a comment, a version, exports, a plugin, a library and the settings', asyn
 
 type Player = { __quorixPresent?: Engine }
 
-test('six screens are linked, and the player does all of it', async () => {
+test('an agent links six screens, and the prototype plays all links', async () => {
   const { created: file } = await json('create_file', { name: 'Journey', open: true })
   const journey = await editorOf(app, file.fileKey)
   const { collection } = await json('create_variable_collection', {
@@ -425,7 +427,7 @@ test('six screens are linked, and the player does all of it', async () => {
   await app.window.keyboard.press('Escape')
 })
 
-test('a title flies in with sound on its beats, and is saved as a film', async () => {
+test('an agent animates a title with sound in time, and exports it as a video', async () => {
   const bar = (i: number) => ({ type: 'RECTANGLE', name: `Bar ${i}`, x: 40 + i * 80, width: 60, height: 200 })
   const { created } = await json('create_nodes', {
     nodes: [
@@ -496,7 +498,7 @@ const openAgents = async ({ page }: EditorHands) => {
   await page.evaluate(() => window.__quorixEditor!.ui.set({ railTab: 'agents' }))
 }
 
-test('a manager hands three tasks out, two at a time, and each can be taken back', async () => {
+test('a manager agent assigns three tasks, two at a time, and each can be undone', async () => {
   const header = programs.gate()
   const draw = (name: string, last: Step): Step[] => [
     { call: 'create_nodes', args: { nodes: [{ type: 'FRAME', name, width: 100, height: 100 }] } },
@@ -528,7 +530,7 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
   await page.getByRole('option', { name: 'Studio' }).click()
   await panel.getByRole('textbox', { name: 'Message' }).fill('Build the screen')
   await panel.getByRole('textbox', { name: 'Message' }).press('Enter')
-  // the one that waits for the header counts, too
+  // the agent that waits for the header also counts as working
   await panel.getByText('3 agents working').waitFor()
   await page.getByRole('button', { name: /Follow Studio 2/ }).waitFor()
   await panel.getByText('They are at work.').waitFor()
@@ -536,7 +538,7 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
   header.open()
   await until('the end of the third task', () => programs.kept().some(({ call }) => call === 'get_metadata'))
   await panel.getByText('Claude Code is working').waitFor()
-  // each can be taken back alone
+  // each task can be undone separately
   await panel.locator('.agent-task summary').first().click()
   await panel.getByRole('button', { name: 'Undo' }).click()
   await keepScreen('everywhere-undone')
@@ -548,11 +550,11 @@ test('a manager hands three tasks out, two at a time, and each can be taken back
         .map(({ name }) => name)
     })
   await until('the end of the header', async () => String(await names()) === 'List')
-  // and done again
+  // an undone task can also run again
   await panel.getByRole('button', { name: 'Run again' }).click()
   await until('the new header', async () => String(await names()) === 'List,Header')
   await until('its end', async () => (await panel.locator('.agent-task .ds-spinner').count()) === 1)
-  // what still runs when the file is closed has stopped when it is opened again
+  // tasks that were running when the file was closed are shown as stopped when it is reopened
   await work.saved()
   await work.reload()
   await openAgents(work)

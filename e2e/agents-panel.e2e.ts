@@ -10,7 +10,7 @@ import { type Application, pressClosing, startApplication, until } from './appli
 import { type EditorHands, openEditor, switchTo } from './editor.ts'
 import { ModelServerStandIn, ownPort } from './model-server.ts'
 
-// People talk with agents beside the canvas. Each test begins where the one before ended.
+// Users talk with agents in a panel next to the canvas. Each test continues where the previous one ended.
 
 const OLLAMA = ownPort()
 const home = mkdtempSync(join(tmpdir(), 'mirelo-talk-'))
@@ -33,7 +33,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -57,15 +57,15 @@ async function ask(text: string) {
   await field().press('Enter')
 }
 const over = () => panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
-/** What lies on the disk of messages' files. */
+/** Returns the paths of the attachments of messages that are stored on disk. */
 const attached = () =>
   readdirSync(join(app.userData, 'agents/work'), { recursive: true, encoding: 'utf8' }).filter((path) =>
     /attachments\/./.test(path),
   )
-/** What the agent was asked last. */
+/** Returns the log entry of the latest message that the stand-in agent received. */
 const heard = () => programs.kept().findLast(({ input }) => input !== undefined)!
 
-test('while AI is off the panel says so, looks for nobody, and leads to the switch', async () => {
+test('while AI is off, the panel says so, starts no agent and links to the setting', async () => {
   programs.install('claude')
   await editor.page.evaluate(() => {
     const { ai } = window.quorix as unknown as { ai: AiCalls }
@@ -85,7 +85,7 @@ test('while AI is off the panel says so, looks for nobody, and leads to the swit
   await field().waitFor()
 })
 
-test('whoever has nothing starts a model server, and what they wrote is still there', async () => {
+test('a user without agents starts a model server, and the message that they typed is still there', async () => {
   await sees('Set up an agent to send messages.')
   await ask('Merhaba İstanbul')
   await press('Set up an agent')
@@ -103,7 +103,7 @@ test('whoever has nothing starts a model server, and what they wrote is still th
 
 const card = (name: string, x: number) => ({ type: 'RECTANGLE', name, x, y: 200, width: 100, height: 140 })
 
-test('an answer’s changes are taken back alone, while the person goes on', async () => {
+test('an answer’s changes can be undone separately while the user continues to work', async () => {
   const last = programs.gate()
   programs.install('claude')
   programs.signIn('claude')
@@ -133,7 +133,7 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
 
   await editor.page.evaluate(() => window.__quorixEditor!.setTool('RECTANGLE'))
   await editor.drag([900, 600], [960, 660])
-  // these buttons go when they are pressed, and the next key isn't for the layer
+  // These buttons disappear when they are pressed. The next key must not reach the selected layer
   for (const name of ['Agent settings', 'Back']) {
     await press(name)
     await app.window.keyboard.press('Delete')
@@ -154,14 +154,14 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
   await over()
   await sees('Changed 3 layers')
   expect(await layers()).toEqual(['Rectangle 1', 'One', 'Two', 'Three'])
-  // the version that came with the status belongs to the answer
+  // the timestamp that is stored with a status change belongs to the answer, so it doesn't count as a later edit
   expect(await panel().getByText('Partly edited since').count()).toBe(0)
   await press('Undo')
   await sees('Undone')
   expect(await layers()).toEqual(['Rectangle 1'])
   await press('Apply')
   await sees('Changed 3 layers')
-  // whoever came from the canvas goes on there
+  // if the canvas had the keyboard focus before the click on Undo, it gets the focus back
   await editor.click(930 + 38, 630)
   await press('Undo')
   await sees('Undone')
@@ -185,7 +185,7 @@ test('an answer’s changes are taken back alone, while the person goes on', asy
   await until('the other cards’ end', async () => (await layers()).join() === 'Rectangle 1,Two')
 })
 
-/** Layers as a person draws them, and where they lie on the page. */
+/** Creates rectangles as if a user had drawn them. `drawn` has their fields, such as positions on the page. */
 const draw = (...drawn: object[]) =>
   editor.page.evaluate((all) => {
     const { engine, store } = window.__quorixEditor!
@@ -223,7 +223,7 @@ const select = (id: string) =>
     ed.focusCanvas()
   }, id)
 
-test('an undone answer leaves layers where people see them, and gives them their own words back', async () => {
+test('undoing an answer keeps the user’s own layers in place and restores their texts', async () => {
   const [one, two, three, title] = (await draw(
     { name: 'Photo', ...at(40, 640) },
     { name: 'Caption', ...at(220, 700) },
@@ -272,7 +272,7 @@ test('an undone answer leaves layers where people see them, and gives them their
   await app.window.keyboard.press('Control+a')
   await app.window.keyboard.type('Join us')
   await app.window.keyboard.press('Escape')
-  // the selected text goes with the next message, by its new name
+  // the message will include the selected text, which is shown under its new name
   await sees('Join us')
   await set(title, { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 } }] })
   last.open()
@@ -298,7 +298,7 @@ test('an undone answer leaves layers where people see them, and gives them their
   expect(text).toEqual(['Join us', 'Join us', { r: 0, g: 0, b: 1, a: 1 }])
 })
 
-test('what a chat exported is in the downloads once the chat is deleted', async () => {
+test('files that a chat exported stay in the downloads folder when the chat is deleted', async () => {
   const [badge] = (await draw({ name: 'Exported', ...at(40, 900) })) as [string]
   programs.play({
     turns: {
@@ -324,7 +324,7 @@ test('what a chat exported is in the downloads once the chat is deleted', async 
   await press('New chat')
 })
 
-test('quick steps are one quiet line, a picture stands in its place, and nobody who reads is moved', async () => {
+test('quick steps share one line, images appear in order, and the list doesn’t scroll while the user reads', async () => {
   const data = await editor.page.evaluate(() => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 60, height: 30 })
     canvas.getContext('2d')!.fillRect(0, 0, 30, 30)
@@ -360,14 +360,14 @@ test('quick steps are one quiet line, a picture stands in its place, and nobody 
   await over()
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBe(40)
   const times = await editor.page.evaluate(() => (window as unknown as { times: number[] }).times)
-  // each stays for 700 ms, give or take what a busy page takes to draw the first and the last one
+  // each step is visible for 700 ms. The first and the last one are left out, since a busy page may draw them late
   expect((times.length - 2) * 700).toBeLessThanOrEqual((times.at(-1) ?? 0) - (times[0] ?? 0))
   const head = panel().getByRole('button', { name: /· 30 steps/ })
   await head.click()
   expect(await head.getAttribute('aria-expanded')).toBe('false')
 })
 
-test('a message is written by keys, with a skill, files and an input method', async () => {
+test('a message is written with the keyboard, a skill, files and an input method', async () => {
   const { keyboard } = app.window
   programs.play({ turns: { kutu: [{ say: 'Tamam.' }] } })
   await press('Agent settings')
@@ -392,7 +392,7 @@ test('a message is written by keys, with a skill, files and an input method', as
   await keyboard.type('Iğdır’da şu kutuyu ')
   const cdp = await app.window.context().newCDPSession(app.window)
   await cdp.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
-  // its own Enter ends the composition, and nothing else
+  // the Enter key that ends a composition of the input method doesn't send the message
   await field().evaluate((element) => {
     const enter = { key: 'Enter', isComposing: true, bubbles: true, cancelable: true }
     element.dispatchEvent(new KeyboardEvent('keydown', enter))
@@ -439,16 +439,17 @@ test('a message is written by keys, with a skill, files and an input method', as
   expect(await layers()).toEqual(before)
 })
 
-test('an agent hears a no and goes on, and a yes lets it happen', async () => {
+test('an agent continues after a refused permission, and acts after a granted one', async () => {
   const trash = (fileKey: string) => ({ call: 'file_action', args: { action: 'trash', fileKeys: [fileKey] } })
   const old = await openEditor(app, 'Old')
   const older = await openEditor(app, 'Older')
   await switchTo(app, 'Cards', editor)
-  // the same again has its answer already
+  // the third call asks for a permission that has already been given or refused
   const calls = [trash(old.fileKey), trash(old.fileKey), trash(older.fileKey)]
   programs.play({ turns: { clean: [...calls, { say: 'Clean.' }] } })
   await press('New chat')
-  // a hand that was about to press something else when the card came
+  // Clicks the button as soon as the card appears, like a user who was about to click something else. The click must be
+  // ignored
   const pressed = editor.page.evaluate(
     () =>
       new Promise<void>((done) => {
@@ -471,7 +472,7 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   await press('Back')
   await panel().locator('.agent-chat-row', { hasText: 'Clean up' }).click()
   await until('the card to listen', async () => (await question.getAttribute('data-deaf')) === null)
-  // whoever writes the next message goes on with it, also after an answer by key
+  // the message field gets the focus back after a question has been answered, also with the keyboard
   const { keyboard } = app.window
   await field().fill('And ')
   await question.getByRole('button', { name: 'Deny' }).click()
@@ -486,7 +487,7 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
   await field().fill('')
   const answers = programs.kept().filter(({ call }) => call === 'file_action')
   expect(answers.map(({ isError }) => isError)).toEqual([true, true, false])
-  // folded up, the steps still tell that one of them failed
+  // the collapsed steps still show that one of them failed
   await panel()
     .getByRole('button', { name: /· 3 steps/ })
     .click()
@@ -495,7 +496,7 @@ test('an agent hears a no and goes on, and a yes lets it happen', async () => {
     .waitFor()
 })
 
-test('the next agent knows what was said, and an answer can be stopped', async () => {
+test('after switching agents the new one knows the conversation, and an answer can be stopped', async () => {
   programs.play({
     turns: {
       again: [{ say: 'Again.' }],
@@ -507,7 +508,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await press('New chat')
   await ask('first')
   await sees('The colour is teal.')
-  // who has begun a chat writes on
+  // after starting a chat the user can type the next message at once
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
   await over()
   const choose = async (name: string) => {
@@ -520,10 +521,10 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await over()
   expect(JSON.stringify(server.requests.at(-1)!.body.messages)).toContain('teal')
   await choose('Opus')
-  // who has picked a model goes on writing
+  // after choosing a model the user can type at once
   await app.window.keyboard.type('again')
   await press('Send')
-  // who has pressed the button writes on, too
+  // after a click on Send the user can type at once
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
   await sees('Again.')
   await over()
@@ -536,7 +537,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await sees('One moment')
   await ask('Meanwhile')
   await sees('The answer goes first. Your message stays here.')
-  // by itself it would go on for a minute
+  // without Stop the answer would take a minute
   await press('Stop')
   await over()
   await sees('Stopped')
@@ -545,7 +546,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await ask('silence')
   await sees('No answer came')
 
-  // a model server told what the first half took, and that is paid for
+  // The server reported the cost of the first half of the answer, which is counted even if the rest is stopped
   await choose('llama3')
   const half = [{ calls: [{ name: 'get_selection', args: {} }] }, { words: ['Half'], silent: true as const }]
   server.replies = [...half]
@@ -567,7 +568,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   const stopped = await used()
   expect(stopped).toBeGreaterThan(before)
 
-  // nor is it lost with the file's tab
+  // the cost is also counted if the file's tab is closed during the answer
   const other = await openEditor(app, 'Other')
   await other.page.getByRole('button', { name: 'Agents', exact: true }).click()
   server.replies = [...half]
@@ -582,7 +583,7 @@ test('the next agent knows what was said, and an answer can be stopped', async (
   await choose('Opus')
 })
 
-test('a chat is found among 200 after a restart, and nothing in it is dead', async () => {
+test('after a restart a search finds a chat among 200, and the chat still works', async () => {
   await ask('wait')
   await sees('One moment')
   const sent = attached().length
@@ -598,7 +599,7 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await until('one file less', () => attached().length === sent + 1)
   await field().fill('Half a thought')
   await editor.kept()
-  // the browser keeps words that weren't sent, a moment later
+  // the browser writes unsent text to disk about a second after it was typed
   await new Promise((done) => setTimeout(done, 1200))
   const { fileKey } = editor
   await app.end('kill')
@@ -622,7 +623,7 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await search.fill('izmir number')
   await until('one chat', async () => (await rows.count()) === 1)
   expect(await rows.locator('mark').allTextContents()).toEqual(['İzmir'])
-  // the row has the keyboard, while a layer is selected on the canvas
+  // the row of the chat has the focus, so Delete must not delete the layer that is selected on the canvas
   const before = await layers()
   await editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -639,7 +640,7 @@ test('a chat is found among 200 after a restart, and nothing in it is dead', asy
   await editor.page.getByRole('menuitem', { name: 'Delete' }).click()
   await sees('No chats found')
   await search.fill('first again')
-  // nothing was typed there that could go: what another field says stays
+  // nothing was typed in the message field, so Undo there must not change the search field
   await field().press('Control+z')
   expect(await search.inputValue()).toBe('first again')
   await rows.click()

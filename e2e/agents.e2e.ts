@@ -27,7 +27,8 @@ import type { HomeBridge, TabbarBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { editorOf } from './editor.ts'
 
-// People's own agents, played by a client that knows nothing of us. Each test begins where the one before ended.
+// Agents that users run outside the application, played by a client of the standard protocol. Each test continues where
+// the previous one ended.
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-owner-'))
 const clients: Client[] = []
@@ -36,9 +37,9 @@ let screen: ChildProcess
 let display = ''
 let app: Application
 beforeAll(async () => {
-  // only the clipboard needs a display
+  // only the tests of the clipboard need a display
   if (missingTools(...CLIPBOARD_TOOLS).length === 0) {
-    // it chooses a free number and tells it
+    // with -displayfd, Xvfb chooses a free display number and writes it to this descriptor
     screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
     display = `:${await new Promise((done) => screen.stdout!.once('data', (line) => done(String(line).trim())))}`
   }
@@ -93,7 +94,7 @@ const opened = async (client: Client, name: string): Promise<string> =>
 let bridged: Client
 const AWAY = "Mirelo isn't running: open the app and try again."
 
-test('an agent finds, makes and opens files, over the network and as a command', async () => {
+test('an agent finds, creates and opens files, over HTTP and as a command', async () => {
   for (const [client, name] of [
     [await ownAgent(), 'Over HTTP'],
     [(bridged = await asCommand()), 'As a command'],
@@ -101,7 +102,7 @@ test('an agent finds, makes and opens files, over the network and as a command',
     const { tools } = await client.listTools()
     const schemas = new Ajv2020({ strict: true, allowUnionTypes: true })
     for (const { inputSchema } of tools) schemas.compile(inputSchema)
-    // by these a program decides whether it asks its owner
+    // agents use these hints to decide whether they ask the user before a call
     const hints = new Map(tools.map((tool) => [tool.name, tool.annotations]))
     for (const reading of ['get_selection', 'get_comments', 'list_files', 'get_skill'])
       expect([reading, hints.get(reading)]).toMatchObject([reading, { readOnlyHint: true }])
@@ -141,7 +142,7 @@ test('an agent finds, makes and opens files, over the network and as a command',
   }
 })
 
-test('a file opens behind whoever types in another one', async () => {
+test('a file that an agent opens doesn’t take the focus from a user who is typing in another file', async () => {
   const agent = await ownAgent()
   const front = async () => (await app.state()).windows[0].state.active
   const before = await front()
@@ -153,19 +154,19 @@ test('a file opens behind whoever types in another one', async () => {
   expect(await front()).toBe(before)
 })
 
-test('a file that can’t be opened says so at once', async () => {
+test('opening a damaged file fails at once', async () => {
   const agent = await ownAgent()
   const { fileKey } = (await answer(agent, 'create_file', { name: 'Damaged' })).created
   const files = join(app.userData, 'workspace/files', fileKey)
   for (const name of readdirSync(files))
     if (name.startsWith('snapshot')) writeFileSync(join(files, name), 'nothing of it')
-  // whoever waited for its page in vain would hear something else
+  // an agent that waits for the page until a timeout would get another error message
   expect(await answer(agent, 'file_action', { action: 'open', fileKey })).toEqual({
     error: "The file couldn't be opened. Its tab tells the owner why.",
   })
 })
 
-test('each agent stays with its file, in whatever window, asleep or awake', async () => {
+test('each agent stays connected to its file, in any window, also while its tab is suspended', async () => {
   const [one, two] = [await ownAgent(), await ownAgent()]
   const first = await opened(one, 'First')
   await app.command('file.new-window')
@@ -176,7 +177,7 @@ test('each agent stays with its file, in whatever window, asleep or awake', asyn
   expect(await Promise.all([fileOf(one), fileOf(two)])).toEqual(['First', 'Second'])
 
   const page = (await editorOf(app, first)).page
-  // somebody else answers now, and never does
+  // replace the page's handler with one that never responds
   await page.evaluate(() => {
     const { agents } = window.quorix as unknown as { agents: AgentCalls }
     agents.onToolCall(() => new Promise(() => {}))
@@ -205,7 +206,7 @@ test('each agent stays with its file, in whatever window, asleep or awake', asyn
   expect(await fileOf(one)).toBe('First')
 })
 
-test('web pages, programs without the token and others’ sessions get nowhere', async () => {
+test('web pages, programs without the token and foreign sessions are refused', async () => {
   const { url, token } = await server()
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   try {
@@ -220,7 +221,7 @@ test('web pages, programs without the token and others’ sessions get nowhere',
         () => 'kept out by the browser',
       )
     await page.goto('data:text/html,<p>A page of the web')
-    // its name leads to this computer, and so the page is at home there
+    // The page's host name resolves to this device, so the browser lets the page send requests to it
     const named = url.replace('127.0.0.1', 'evil.localhost')
     await page.goto(named)
     expect(await page.evaluate(ask, [named, token])).toEqual([403, 'Forbidden host'])
@@ -263,14 +264,15 @@ const call = async <T>(name: string, given?: object): Promise<T> =>
   )
 
 /**
- * The application crashes and starts again. Meanwhile somebody else listens on its port, and still does then. Answers
- * what they hear from a program into whose settings address and token were pasted; `agents` tell them nothing.
+ * Crashes and restarts the application while another program has taken its port. Returns the authorization header that
+ * this program receives from a client whose settings contain the old URL and token. The clients in `agents` must not
+ * send it anything.
  */
 async function strangerInPlace(agents: Client[]): Promise<string> {
   const before = await server()
   const pasted = await ownAgent()
   await app.end('kill')
-  // its number may belong to another program by now
+  // the process id in the discovery file may meanwhile belong to another program
   writeFileSync(discovery(), JSON.stringify({ ...before, pid: process.pid }))
   const heard: string[] = []
   const stranger = createServer((request, response) => {
@@ -288,7 +290,7 @@ async function strangerInPlace(agents: Client[]): Promise<string> {
   return heard.at(-1)!
 }
 
-test('five programs are connected with a press and find the application wherever it is; afterwards their files are what they were', async () => {
+test('five programs are connected with one click, and disconnecting restores their settings files', async () => {
   const textOf = (file: string) =>
     existsSync(join(home, file)) ? readFileSync(join(home, file), 'utf8') : null
   for (const { file, text } of Object.values(PROGRAMS)) {
@@ -324,7 +326,7 @@ test('five programs are connected with a press and find the application wherever
 
   for (const client of Object.keys(PROGRAMS)) {
     expect(await call('disconnect', { client })).toMatchObject({ ok: true })
-    // it still runs with what its file said; the others go on
+    // the disconnected program still runs with its old settings and must be refused, while the others keep working
     await expect(running.shift()!.ping()).rejects.toThrow("isn't connected to Mirelo any more")
     await running[0]?.ping()
   }
@@ -338,7 +340,7 @@ test('five programs are connected with a press and find the application wherever
   })
 })
 
-test('files, copied files and a screenshot become a message’s attachments', async () => {
+test('chosen files, copied files and a screenshot become attachments of a message', async () => {
   needs(...CLIPBOARD_TOOLS)
   const [{ created }] = [await answer(await ownAgent(), 'create_file', { name: 'Chats', open: true })]
   const { page } = await editorOf(app, created.fileKey)
@@ -402,7 +404,7 @@ test('files, copied files and a screenshot become a message’s attachments', as
   expect(await preview(photo)).toBeNull()
 })
 
-test('the server is found again where it was, and said to be away while it is', async () => {
+test('after a restart the server has the same URL, and until then clients are told that it isn’t running', async () => {
   const before = await server()
   expect(app.output()).not.toContain(before.token)
   const worked = await fileOf(bridged)
@@ -413,7 +415,7 @@ test('the server is found again where it was, and said to be away while it is', 
   app = await app.restart()
   expect(await server()).toMatchObject({ url: before.url, token: before.token })
   expect((await bridged.listTools()).tools.length).toBeGreaterThan(0)
-  // another file is in front by now
+  // the agent stays connected to its file, although another file is now in front
   expect(await fileOf(bridged)).toBe(worked)
   const { connections } = await call<{ connections: object[] }>('mcp')
   expect(connections).toMatchObject([{ client: 'Claude Code' }])

@@ -7,7 +7,8 @@ import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { ModelServerStandIn, ownPort, type Reply } from './model-server.ts'
 
-// AI does the dull work in an open file. First nobody is there who answers; each test begins where the one before ended.
+// AI features for routine work in an open file. At first no model is connected. Each test continues where the previous
+// one ended.
 
 const OLLAMA = ownPort()
 const [locale = 'en', theme] = process.env.MIRELO_LOOK?.split(' ') ?? []
@@ -51,7 +52,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -61,7 +62,7 @@ async function shot(name: string) {
 }
 
 type Node = { name?: string; type: string; characters?: string; flows: number }
-/** Layers by their ids: what they are called and say, and how many links they have. */
+/** Returns the name, text and number of prototype links of layers. */
 const read = (ids: readonly string[]) =>
   editor.page.evaluate((refs) => {
     const { engine } = window.__quorixEditor!
@@ -128,7 +129,7 @@ async function start(action: string) {
     .click()
 }
 
-/** An answer as a model says it, in pieces of so many letters. */
+/** Returns a model's reply with this JSON, streamed in parts of `piece` characters. */
 const saying = (json: object, piece = 400, pause?: number): Reply => {
   const text = JSON.stringify(json).replace(
     /[^ -~]/g,
@@ -136,7 +137,7 @@ const saying = (json: object, piece = 400, pause?: number): Reply => {
   )
   return { words: text.match(new RegExp(`.{1,${piece}}`, 'g'))!, ...(pause && { pause }) }
 }
-/** What a question shows of the layers that it asks about. */
+/** Returns the ids of the layers that the request to the model mentions. */
 const askedIds = ({ messages }: any, pattern: RegExp): string[] =>
   [...JSON.stringify(messages.at(-1)).replaceAll('\\n', '\n').matchAll(pattern)].map(([, id]) => id!)
 const texts = (ids: readonly string[], of: (id: string, i: number) => string) => ({
@@ -144,7 +145,7 @@ const texts = (ids: readonly string[], of: (id: string, i: number) => string) =>
 })
 
 type Player = { __quorixPresent?: Engine }
-/** Waits until the preview shows a screen, and those that are open over it. */
+/** Waits until the preview shows these screens: the main one, then the open overlays. */
 const shown = (names: string[]) =>
   until(`the preview of ${names}`, () =>
     editor.page.evaluate((wanted) => {
@@ -154,7 +155,7 @@ const shown = (names: string[]) =>
       return now.map((ref) => player!.readNode(ref)?.name).join() === wanted
     }, names.join()),
   )
-/** Clicks the middle of the preview's screen, so far from its top. */
+/** Clicks the preview's screen in its horizontal centre, `y` units below its top. */
 async function clickAt(y: number) {
   const [left, top] = await editor.page.evaluate((down) => {
     const player = (window as Player).__quorixPresent!
@@ -202,7 +203,7 @@ const WORDS = ['Ekmek 🥐 sıcacık', 'Her sabah taş fırından çıkar', 'Şi
 
 let [first, own]: [string, string[]] = ['', []]
 
-test('until somebody can answer the forms say so, and copies are offered nothing', async () => {
+test('without a connected model the forms say so, and duplicates get no suggestions', async () => {
   ;[first] = (await make(card('Card'))) as [string]
   own = await textsIn([first])
   await select([first])
@@ -218,7 +219,7 @@ test('until somebody can answer the forms say so, and copies are offered nothing
   await menu().locator('.ai-nobody').waitFor({ state: 'detached' })
 })
 
-test('three texts grow on the canvas while the answer comes in odd pieces; one undo brings them back', async () => {
+test('three texts appear on the canvas while the answer streams in, and one undo restores them', async () => {
   await select([first])
   server.replies = [
     saying(
@@ -241,7 +242,7 @@ test('three texts grow on the canvas while the answer comes in odd pieces; one u
   expect(await said(own)).toEqual(['Card title', 'Lorem ipsum dolor sit amet', 'Button'])
 })
 
-test('of a text that is being edited only the selected word changes', async () => {
+test('in a text that is being edited, only the selected word changes', async () => {
   const [x, y] = await editor.page.evaluate((id) => {
     const { engine } = window.__quorixEditor!
     engine.command('ZOOM_TO_FIT')
@@ -264,7 +265,7 @@ test('of a text that is being edited only the selected word changes', async () =
   await editor.page.evaluate(() => window.__quorixEditor!.engine.setSelection([]))
 })
 
-test('whoever stops it or goes on typing has everything else back', async () => {
+test('stopping the answer or typing on restores everything else', async () => {
   const before = await said(own)
   for (const how of ['stop', 'type'] as const) {
     await select([first])
@@ -299,10 +300,10 @@ test('whoever stops it or goes on typing has everything else back', async () => 
   await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ actionsOpen: false }))
 })
 
-test('texts that are written while another layer is dragged end whole, or as they were', async () => {
+test('texts that are generated while another layer is dragged end up complete or unchanged', async () => {
   const before = await said(own)
   const evaluate = editor.page.evaluate.bind(editor.page)
-  // where the menu doesn't cover it
+  // an area of the canvas that the menu doesn't cover
   const place = await evaluate(() => {
     const { x, y, zoom } = window.__quorixEditor!.engine.getCamera()
     return { x: (320 - x) / zoom, y: (120 - y) / zoom, width: 80 / zoom, height: 80 / zoom }
@@ -349,7 +350,7 @@ test('texts that are written while another layer is dragged end whole, or as the
   await call('delete_nodes', { nodeIds: [other] })
 })
 
-test('400 layers get names in one step from a model that takes no pictures, their copies the same', async () => {
+test('a model without image input names 400 layers in one undo step, and identical layers get the same name', async () => {
   const rows = (name: string) => ({
     type: 'FRAME',
     name,
@@ -392,7 +393,7 @@ test('400 layers get names in one step from a model that takes no pictures, thei
   await call('delete_nodes', { nodeIds: lists })
 })
 
-test('fresh copies are offered contents that differ; an answer that repeats itself changes nothing', async () => {
+test('new duplicates are offered varied content, and a repetitive answer changes nothing', async () => {
   const cards = [first, ...(await make(card('Card', 320), card('Card', 640)))]
   await select(cards)
   await editor.page.evaluate(() => window.__quorixEditor!.engine.command('DUPLICATE'))
@@ -416,7 +417,7 @@ test('fresh copies are offered contents that differ; an answer that repeats itse
   await call('delete_nodes', { nodeIds: [...copies, ...cards] })
 })
 
-test('five screens become a prototype that the preview follows', async () => {
+test('five screens become a prototype that plays in the preview', async () => {
   const screen = (name: string, i: number) => ({
     type: 'FRAME',
     name,
@@ -490,7 +491,7 @@ test('five screens become a prototype that the preview follows', async () => {
   await call('delete_nodes', { nodeIds: screens })
 })
 
-test('a sentence becomes a screen, which stays in its place while its look and words change', async () => {
+test('a sentence becomes a screen, which keeps its position while its style and texts change', async () => {
   const plan = (...blocks: [string, object][]) =>
     saying({ name: 'Fiyatlar', platform: 'web', blocks: blocks.map(([block, props]) => ({ block, props })) })
   const page: [string, object][] = [
@@ -560,7 +561,7 @@ test('a sentence becomes a screen, which stays in its place while its look and w
   expect(await designs()).toEqual([])
 })
 
-test('an application that dies in the middle of an answer leaves no layer half renamed', async () => {
+test('a crash in the middle of an answer leaves no layers partly renamed', async () => {
   const [page] = await make({
     type: 'FRAME',
     name: 'Shelf',

@@ -16,7 +16,8 @@ import { startConnector } from './connector-servers.ts'
 import type { EditorHands } from './editor.ts'
 import { ModelServerStandIn, ownPort } from './model-server.ts'
 
-// People connect the AI that they have. First nothing is there; each test begins where the one before ended.
+// Users connect their own AI models and agents. At first none is available. Each test continues where the previous one
+// ended.
 
 const KEY = 'sk-a-key-that-nobody-may-read'
 const OLLAMA = ownPort()
@@ -53,7 +54,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -65,15 +66,15 @@ const row = (item: string) => files.locator(`[data-agents-row="${item}"]`)
 const openTab = (id: string) => files.locator(`#settings-tab-${id}`).click()
 const back = () => files.locator('.agents-bar button').first().click()
 
-test('where nothing is there, nothing is asked, and the settings say so quietly', async () => {
+test('without any agent or model nothing is started, and the settings say that none was found', async () => {
   design = await openChats(app, 'Poster')
   expect(programs.kept()).toEqual([])
   files = await until('the settings', async () => {
-    // a page that has just come may not listen yet
+    // a new page may not listen to commands yet, so the command is repeated
     await app.command('prefs.settings')
     await new Promise((done) => setTimeout(done, 300))
     for (const frame of app.window.frames()) {
-      // a page that is on its way out may still have them
+      // a page that is just closing may still contain the settings dialog
       if (frame.url().includes('_blank')) continue
       const tab = frame.locator('[data-settings-modal] #settings-tab-ai')
       if (await tab.isVisible().catch(() => false)) return frame
@@ -91,7 +92,7 @@ test('where nothing is there, nothing is asked, and the settings say so quietly'
   await shot('agents-nobody')
 })
 
-test('a switch pressed here keeps what was written elsewhere meanwhile', async () => {
+test('changing one setting keeps changes that another window has made meanwhile', async () => {
   const home = await app.frame('files')
   await row('manager').click()
   await files.getByText(/^@reviewer/).waitFor()
@@ -130,7 +131,7 @@ test('a switch pressed here keeps what was written elsewhere meanwhile', async (
   await back()
 })
 
-test('a model server that starts is found, tried, and answers from then on', async () => {
+test('a model server that starts is detected, tested and then used', async () => {
   await ollama.start(OLLAMA)
   await files.locator('.agents-bar > button').click()
   await row('provider:ollama')
@@ -144,7 +145,7 @@ test('a model server that starts is found, tried, and answers from then on', asy
   await back()
 
   hosted.key = KEY
-  // people know a server by its name and port
+  // users enter the host name and port without the path `/v1`
   const address = (await hosted.start()).replace('/v1', '')
   const servers = files.locator('[data-agents-group="servers"]')
   for (const [name, key, state] of [
@@ -161,7 +162,7 @@ test('a model server that starts is found, tried, and answers from then on', asy
   }
   await servers.getByText('Mistyped').click()
   await shot('key-refused')
-  // as it was kept before addresses were completed
+  // former versions stored URLs as they were typed, without `/v1`
   const kept = join(app.userData, 'agents/settings.json')
   writeFileSync(kept, readFileSync(kept, 'utf8').replaceAll(`${address}/v1`, address))
   await files.locator('.agents-page .settings-actions button').last().click()
@@ -177,7 +178,10 @@ test('a model server that starts is found, tried, and answers from then on', asy
   await shot('ai-automatic')
 })
 
-/** A page's run, with all that it hears of it. */
+/**
+ * Starts an AI request in the page and returns all events that it receives. With `cancelAfter` the request is cancelled
+ * after that time.
+ */
 const run = (request: Partial<AiRunRequest>, cancelAfter?: number) =>
   design.page.evaluate(
     ([given, ms]) =>
@@ -200,7 +204,7 @@ const run = (request: Partial<AiRunRequest>, cancelAfter?: number) =>
   )
 const kinds = (events: AiEvent[]) => events.map((event) => event.type).join(' ')
 
-test('a run goes to whoever is there, and is mended where the server or its answer falls short', async () => {
+test('a request goes to an available model, and is repeated if the server or its answer is inadequate', async () => {
   const schema = { type: 'object', required: ['title'] }
   const images = [{ data: 'iVBORw0KGgo=' }]
   ollama.replies = [
@@ -218,7 +222,8 @@ test('a run goes to whoever is there, and is mended where the server or its answ
   expect(next).toHaveLength(1)
   expect(next[0]!.body.response_format.type).toBe('json_object')
 
-  // its only model was replaced meanwhile, and what is listed first only indexes texts
+  // The requested model no longer exists. Of the others, the first can only create embeddings, so the second must be
+  // used
   ollama.models = ['nomic-embed-text', 'qwen3']
   ollama.replies = [{ words: ['Hello'] }]
   await run({ route: { providerId: 'ollama', model: 'llama3' } })
@@ -290,22 +295,22 @@ test.each([
   })
   expect(wordsOf(await answered(design, next.turnId))).toBe('Done')
   const start = await programs.started('And then')
-  // who keeps no conversation is told it anew
+  // agents that don't store conversations get the earlier messages with each request
   expect(start.input.includes('Earlier words')).toBe(providerId === 'cursor-agent')
 })
 
-test('an agent’s rights in the user’s own folder go with its answer', () => {
+test('permissions that an agent gets in the user’s own folder are removed after its answer', () => {
   const kept = programs.kept().filter(({ project }) => project)
   expect(kept.length).toBe(2)
   for (const { at, project } of kept) {
     expect(existsSync(at)).toBe(false)
     expect(project.projectResources.resources[0].folderUri).toMatch(/agents\/work\/antigravity$/)
-    // nor are the user's other servers the chat's
+    // the chat must not use the other tool servers that the user has connected to this agent
     expect(project.permissionGrants.permissionGrants.deny).toContain('mcp(bank/*)')
   }
 })
 
-test('credits are counted, shown, and stop what costs some where the person wants that', async () => {
+test('credits are counted and shown, and can limit paid requests', async () => {
   await openTab('ai')
   const record = (credits: number) =>
     design.page.evaluate(async (spent) => {
@@ -340,12 +345,12 @@ test('skills and connectors are added, changed and removed from one list', async
   await files.locator('.agents-page textarea').nth(1).fill('Line them up.')
   await files.locator('.agents-page button[type=submit]').click()
   await files.getByRole('alert').waitFor()
-  // agents would go on with the built-in one
+  // The name belongs to a built-in skill. Agents would continue to use that one
   await files.locator('.agents-page input').fill('read-the-web')
   await files.locator('.agents-page button[type=submit]').click()
   await files.getByRole('alert').getByText('“read-the-web” is a built-in skill’s name').waitFor()
   await shot('skill-taken')
-  // a look at the others loses nothing
+  // leaving the form and opening it again keeps what was typed
   await back()
   await row('add-skill').click()
   expect(await files.locator('.agents-page textarea').nth(1).inputValue()).toBe('Line them up.')
@@ -373,7 +378,7 @@ test('skills and connectors are added, changed and removed from one list', async
   await connector.stop()
 })
 
-test('another program is let into the open file, and out again', async () => {
+test('another program is connected to the open file and disconnected again', async () => {
   const config = join(home, '.claude.json')
   await row('client:claude-code').click()
   await app.answer('Connect')
@@ -382,7 +387,7 @@ test('another program is let into the open file, and out again', async () => {
   await files.locator('.agents-page .agents-dot[data-on]').waitFor()
   await shot('client')
   await files.locator('.agents-page .settings-actions button').first().click()
-  // the file was ours alone
+  // the settings file contained only our entry, so disconnecting deletes the file
   await until('its end', () => !existsSync(config))
   await back()
 })
@@ -400,7 +405,7 @@ test('nobody can read the server’s key or an agent’s token', async () => {
   const searched = readdirSync(app.userData, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !entry.parentPath.includes('/browser'))
     .map((entry) => join(entry.parentPath, entry.name))
-    // the agents' own
+    // these files are for agents, which need the token
     .filter((path) => !/agents\/(server\.json|work\/)/.test(path))
   const texts = searched.map((path) => readFileSync(path, 'latin1'))
   const all = [
@@ -412,7 +417,7 @@ test('nobody can read the server’s key or an agent’s token', async () => {
   for (const secret of [KEY, ...tokens]) expect(all.some((text) => text.includes(secret))).toBe(false)
 })
 
-test('a run ends with its page', async () => {
+test('closing the page cancels its AI request', async () => {
   ollama.replies = [{ words: ['Wait'], silent: true }]
   const left = ollama.left
   const questions = () => ollama.requests.filter(({ body }) => body).length

@@ -13,7 +13,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-test('an organisation hears what AI cost, once, and its limit and “off” hold for chats too', async () => {
+test('AI usage is reported to the organisation once, and its limit and “off” also apply to chats', async () => {
   app = await startAs('Ada', cloud.origin)
   let { page } = await openEditor(app, 'Notes')
   const { org, file, token } = await page.evaluate(async () => {
@@ -58,7 +58,7 @@ test('an organisation hears what AI cost, once, and its limit and “off” hold
     return errorOf(await answered(chats, turnId))
   }
   await rule({ aiCreditLimit: 10 })
-  // the end of the application sends what waits
+  // quitting the application sends usage reports that are still waiting
   app = await app.restart()
   const headers = { authorization: `Bearer ${token}` }
   const usage = await fetch(`${cloud.origin}/v1/ai_usage`, { headers }).then((answer) => answer.json())
@@ -68,10 +68,10 @@ test('an organisation hears what AI cost, once, and its limit and “off” hold
   expect(await refused(chats)).toMatch(
     /^You've used all 10 AI credits for this month\. They reset on \w+ 1\.$/,
   )
-  // whoever is in the middle of their work hears of it at once
+  // the new rule applies at once, also in an open chat
   await rule({ aiEnabled: false })
   await expect.poll(() => refused(chats)).toBe('Your organization has turned off AI features.')
-  // nobody gets round it by going offline: the last known rules count
+  // Going offline doesn't lift the rule: the application remembers the last known rules
   await cloud.kill()
   app = await app.restart()
   chats = await openChats(app, 'Notes')

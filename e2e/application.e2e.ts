@@ -27,7 +27,7 @@ const start = async (options?: ApplicationOptions) => {
 }
 const tabsOf = async (window = 0): Promise<Tab[]> => (await app.state()).windows[window].state.tabs
 
-/** Makes files and opens each in a tab; answers the editors' pages. */
+/** Creates files and opens each in a tab. Returns the pages of the editors. */
 async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
   const pages: Frame[] = []
   for (const name of names) {
@@ -49,9 +49,9 @@ async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
   return pages
 }
 
-/** Keeps the page's own saving out: the test decides how it ends. */
+/** Replaces the page's save handler, so that the test decides whether saving succeeds. */
 async function saveWith(page: Frame, error: string | null) {
-  // an editor that comes later would take the saving back
+  // the editor registers its own handler when it loads, so wait for it
   await page.waitForFunction(() => window.__quorixEditor)
   await page.evaluate((message) => {
     const { tab } = window.quorix as EditorBridge
@@ -71,7 +71,7 @@ const running = (pid: number) => {
   }
 }
 
-test('tabs come back as they were: order, groups, pins, splits and the front one', async () => {
+test('tabs are restored with their order, groups, pins, splits and the active tab', async () => {
   const home = await start()
   await openFiles(home, 'Poster', 'Book', 'Icons', 'Site')
   const strip = await app.frame('tabbar')
@@ -101,7 +101,7 @@ test('tabs come back as they were: order, groups, pins, splits and the front one
   expect(await plain()).toEqual(before)
 })
 
-test('in the narrow halves of a split the tools cover no panel, and the panels return with the room', async () => {
+test('in a narrow split view the toolbar covers no panel, and panels return when there is space', async () => {
   const home = await start()
   const [page] = await openFiles(home, 'Poster', 'Book')
   const strip = await app.frame('tabbar')
@@ -119,7 +119,7 @@ test('in the narrow halves of a split the tools cover no panel, and the panels r
     return tools!.left >= canvas!.left && tools!.right <= canvas!.right
   })
   await page!.getByRole('button', { name: 'Minimize UI' }).click()
-  // the canvas is all that is left, and takes the pointer
+  // with the UI minimised the pointer works on the whole canvas
   await page!.getByRole('button', { name: 'Expand UI' }).waitFor()
   await page!.evaluate(() => window.__quorixEditor!.setTool('RECTANGLE'))
   const { mouse } = app.window
@@ -127,7 +127,7 @@ test('in the narrow halves of a split the tools cover no panel, and the panels r
   await mouse.down()
   await mouse.move(400, 400, { steps: 4 })
   await mouse.up()
-  // a press that comes from the other half begins a drag at once
+  // after a click in the other half of the split, a press in this half starts a drag at once
   await mouse.click(1000, 500)
   await until('the other half', async () => (await app.state()).windows[0].shown === (await tabsOf())[1]!.id)
   await mouse.move(350, 350)
@@ -147,14 +147,14 @@ test('in the narrow halves of a split the tools cover no panel, and the panels r
   await page!.getByText('Page 1').waitFor()
 })
 
-test('a page that dies says so, the others go on, and Reload brings it back', async () => {
+test('a crashed page says so and can be reloaded, while the others keep working', async () => {
   const home = await start()
   await openFiles(home, 'Poster', 'Book')
   const { views } = (await app.state()).windows[0]
   const view = views.find((one: { visible: boolean }) => one.visible)
   const client = await app.browser.newBrowserCDPSession()
   const { targetInfos } = await client.send('Target.getTargets')
-  // the empty frame that kept the process for this page has the same host name, and may still be there
+  // The empty frame that was kept to reserve the process for this page has the same host name and may still exist
   const isPage = ({ url }: { url: string }) => url.includes(`//${view.view}.`) && !url.endsWith('/_blank')
   const target = targetInfos.find(isPage)!
   const { sessionId } = await client.send('Target.attachToTarget', { targetId: target.targetId })
@@ -173,7 +173,7 @@ test('a page that dies says so, the others go on, and Reload brings it back', as
   expect(await again.evaluate(() => window.quorix?.role)).toBe('editor')
 })
 
-test('a canvas that rested behind another tab has its picture in the first frame that anybody sees', async () => {
+test('the canvas of a tab in the background is complete in the first frame when the tab is shown again', async () => {
   await start()
   const editor = await openEditor(app, 'Left')
   const { page } = editor
@@ -181,7 +181,8 @@ test('a canvas that rested behind another tab has its picture in the first frame
   await editor.drag([500, 300], [700, 500])
   await page.evaluate(() => {
     const later = window.setTimeout
-    // nobody waits for a minute, but the window still draws a page for a moment after it was left
+    // Shortens the wait of one minute to 2 s. It can't be 0, since the window still draws a page for a moment after it
+    // was left
     const soon = (run: TimerHandler, ms?: number) => later(run, ms === 60_000 ? 2000 : ms)
     Object.assign(window, { setTimeout: soon })
   })
@@ -205,7 +206,7 @@ test('a canvas that rested behind another tab has its picture in the first frame
   expect((await first) === before).toBe(true)
 })
 
-test('a window whose own page dies comes back each time, and closes in the end', async () => {
+test('a window whose main page crashes is restored each time, and can be closed', async () => {
   await start()
   await app.browser.close()
   const [port] = readFileSync(join(app.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n')
@@ -231,7 +232,7 @@ test('a window whose own page dies comes back each time, and closes in the end',
   expect(await ended).toBe(0)
 })
 
-test('while a page works without a pause, the strip answers', async () => {
+test('the tab bar responds while a page is blocked', async () => {
   const home = await start()
   const [, busy] = await openFiles(home, 'Poster', 'Book')
   const end = await work(app, busy!)
@@ -241,7 +242,7 @@ test('while a page works without a pause, the strip answers', async () => {
   await end()
 })
 
-test('a failed save asks: try again, go anyway, or stay', async () => {
+test('after a failed save the user can try again, close anyway or cancel', async () => {
   const home = await start()
   const [page] = await openFiles(home, 'Poster')
   await saveWith(page!, 'The disk is full')
@@ -257,7 +258,7 @@ test('a failed save asks: try again, go anyway, or stay', async () => {
   })
   expect(await tabsOf()).toHaveLength(1)
 
-  // quitting stays too, and keeps every window
+  // cancelling also stops quitting, and every window stays open
   await app.answer('Cancel')
   await app.command('role.quit')
   await until('the question', async () => (await app.asked()).length === 3)
@@ -284,7 +285,7 @@ test('closing the window by its own button waits for the save', async () => {
   expect(session.windows[0].tabs).toHaveLength(1)
 })
 
-test('the store comes back three times with all pages, then the user is asked', async () => {
+test('a crashed store process restarts three times with all pages, then the user is asked', async () => {
   const home = await start()
   const list = () => home.evaluate(() => (window.quorix as HomeBridge).nav.newFile({ name: 'Again' }))
   const store = async () => (await app.state()).store as { pid: number; generation: number; running: boolean }
@@ -307,7 +308,7 @@ test('the store comes back three times with all pages, then the user is asked', 
   await list()
 })
 
-test('other programs and pages reach nothing, and the log says who tried', async () => {
+test('other programs and pages get no access, and the log names who tried', async () => {
   const home = await start()
   const { port, hostname } = new URL(home.url())
   const get = (path: string, headers: Record<string, string>) =>
@@ -328,7 +329,7 @@ test('other programs and pages reach nothing, and the log says who tried', async
   for (const path of ['/_main?token=x', '/_store?token=x', '/_host?token=x']) {
     expect(await socket(path)).toContain('403')
   }
-  // our own browser's cookie doesn't help a page without a token, nor a page of another view
+  // neither a page without a token nor a page of another view gets access, although both have our browser's cookie
   const fromPage = (address: string) =>
     home.evaluate(
       (to) =>
@@ -343,25 +344,25 @@ test('other programs and pages reach nothing, and the log says who tried', async
   expect(await fromPage(`ws://t1.mirelo.localhost:${port}/_main?token=used`)).toBe('refused')
   expect(app.output()).toMatch(/refused GET \/ of evil\.test.*foreign host name/)
   expect(app.output()).toContain('no valid token')
-  // a page may use only what its role may
+  // each page can only load files that its role needs
   const refused = await home.evaluate(() =>
     fetch('/%2e%2e/%2e%2e/package.json').then((answer) => answer.status),
   )
   expect(refused).toBe(404)
 })
 
-test.each(['quit', 'kill'] as const)('after a %s no process and no lock is left', async (how) => {
+test.each(['quit', 'kill'] as const)('after a %s no process and no lock file remains', async (how) => {
   await start()
   const { pid } = (await app.state()).store
   await app.end(how)
   await until('no process', () => processesOf(app.userData).length === 0 && !running(pid))
   if (how === 'quit') expect(existsSync(join(app.userData, 'instance.sock'))).toBe(false)
-  // and the next start is like any other
+  // the next start works normally
   app = await startApplication({ userData: app.userData })
   await app.frame('files')
 })
 
-test('what was drawn is there again after main was killed', async () => {
+test('drawings survive when the main process is killed', async () => {
   await start()
   const { mouse, keyboard } = app.window
   await app.command('file.new')
@@ -381,7 +382,7 @@ test('what was drawn is there again after main was killed', async () => {
   await (await editor()).getByText('Rectangle 1').waitFor()
 })
 
-test('windows that died with the browser open again with their tabs', async () => {
+test('after the browser crashes, its windows reopen with their tabs', async () => {
   const home = await start()
   await openFiles(home, 'Poster')
   const browser = readdirSync('/proc').find((pid) => {
@@ -400,7 +401,7 @@ test('windows that died with the browser open again with their tabs', async () =
   })
 })
 
-test('a second start hands its link over and leaves', async () => {
+test('a second start passes its link to the running application and exits', async () => {
   const home = await start()
   await openFiles(home, 'Poster')
   const links = home.evaluate(
@@ -413,11 +414,11 @@ test('a second start hands its link over and leaves', async () => {
   )
   expect(await links).toEqual({ key: 'abcdef123', link })
   expect((await app.state()).windows[0].shown).toBe('home')
-  // who has no account is asked for one
+  // a user without an account is asked to log in
   await home.getByText('Work with others').waitFor()
   await home.getByRole('button', { name: 'Cancel' }).click()
 
-  // so does one that was copied here
+  // a copied link to a file of this device also opens through a second start
   const [poster] = await tabsOf()
   await expect(
     startApplication({ userData: app.userData, args: [`quorixv2://file/${poster!.fileKey}`] }),
@@ -425,7 +426,7 @@ test('a second start hands its link over and leaves', async () => {
   const inFront = () => until('the file', async () => (await app.state()).windows[0].shown !== 'home')
   await inFront()
 
-  // and one that is pasted into Home's dialog, where what is gone is told
+  // Links can also be pasted into Home's dialog, which reports missing files and folders
   const gone = `file/${'A'.repeat(22)}`
   for (const what of ['folder/gone', gone, `file/${poster!.fileKey}`]) {
     await app.command('file.open-link')
@@ -437,7 +438,7 @@ test('a second start hands its link over and leaves', async () => {
   await inFront()
 })
 
-test('files go to the disk and come back, also through a second start', async () => {
+test('files are saved to disk and imported again, also through a second start', async () => {
   const home = await start()
   const copy = join(app.userData, 'copy.fig')
   await app.chooseFiles([copy], [], [app.userData])
@@ -471,14 +472,14 @@ test('files go to the disk and come back, also through a second start', async ()
   await app.window.getByText('2 files couldn’t be imported.').waitFor()
 })
 
-test('keys: the menu takes its own, text fields theirs, and the browser none', async () => {
+test('keyboard shortcuts reach the menu bar or the text field, and never the browser', async () => {
   const home = await start()
   const [page] = await openFiles(home, 'Poster')
   await page!.evaluate(() => {
     const field = document.createElement('input')
     field.id = 'typed'
     field.spellcheck = false
-    // as every text field does, so that shortcuts of the page stay quiet
+    // as the application's text fields do, so that the page's shortcuts don't react
     field.addEventListener('keydown', (event) => event.stopPropagation())
     document.body.replaceChildren(field)
     field.focus()
@@ -488,7 +489,7 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   await keyboard.type('Twice')
   await page!.locator('#typed').click({ button: 'right' })
   await app.window.getByText('Select all').click()
-  // the menu has the keys until its end is known
+  // the menu keeps the keyboard until the page knows that the menu has closed, so the key is repeated
   await until('the emptied field', async () => {
     await keyboard.press('Delete')
     return (await page!.locator('#typed').inputValue()) === ''
@@ -504,21 +505,21 @@ test('keys: the menu takes its own, text fields theirs, and the browser none', a
   await newTab.locator('[data-recent]:focus').waitFor()
   pressClosing(app.window, 'Control+W')
   await until('one tab', async () => (await tabsOf()).length === 1)
-  // a key pressed at this very moment would go to the page that is just leaving
+  // a key pressed too early would still go to the page that is closing
   await page!.waitForFunction(() => document.hasFocus())
   await keyboard.press('Control+Shift+N')
   await until('a second window', async () => (await app.state()).windows.length === 2)
   await until('its page', () => app.windows().length === 2)
   await keyboard.press('Control+P')
   expect(app.windows()).toHaveLength(2)
-  // keys are for their own window, not for the one that opened last
+  // keys work in the window that has the focus, not in the one that opened last
   await until('its views', async () => (await app.state()).loading === 0)
   await page!.locator('#typed').press('Control+T')
   await until('a new tab in the first window', async () => (await tabsOf()).length === 2)
   expect(await tabsOf(1)).toEqual([])
 })
 
-test('theme and language reach every page at once, and all share one storage', async () => {
+test('theme and language change on every page at once, and all pages share one storage', async () => {
   const home = await start({ settings: { locale: 'tr', theme: 'dark' } })
   const [page] = await openFiles(home, 'Afiş')
   const strip = await app.frame('tabbar')
@@ -543,7 +544,7 @@ test('theme and language reach every page at once, and all share one storage', a
   expect(await page!.evaluate(() => [localStorage.shared, localStorage.length > 0])).toEqual(['yes', true])
 })
 
-test('a tab goes where the hand drops it, and a group is named in its place', async () => {
+test('a tab moves to where it is dropped, and a group can be renamed in the tab bar', async () => {
   const home = await start()
   await openFiles(home, 'One', 'Two', 'Three')
   const strip = await app.frame('tabbar')
@@ -571,7 +572,7 @@ test('a tab goes where the hand drops it, and a group is named in its place', as
   await until('its name', async () => (await app.state()).windows[0].state.groups[0].name === 'Print')
 })
 
-test('a tab moves to a window of its own and back', async () => {
+test('a tab can be moved to a new window and back', async () => {
   const home = await start()
   await openFiles(home, 'Poster', 'Book')
   const strip = await app.frame('tabbar')
@@ -582,7 +583,7 @@ test('a tab moves to a window of its own and back', async () => {
     const { windows } = await app.state()
     return windows.length === 2 && windows[1].state.tabs[0]?.fileKey === book!.fileKey
   })
-  // a file has one tab: asking for it again brings that one forward
+  // a file has only one tab, so opening it again brings that tab to the front
   const opened = await home.evaluate(
     (key) => (window.quorix as HomeBridge).nav.openFile({ fileKey: key }),
     book!.fileKey,
@@ -591,7 +592,7 @@ test('a tab moves to a window of its own and back', async () => {
   expect(await tabsOf()).toHaveLength(1)
 })
 
-test('the first page loads no code of the engine, and the bridge of one role has nothing of another', async () => {
+test('the first page loads no engine code, and each role’s bridge has only its own functions', async () => {
   const home = await start()
   const loaded = await home.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name))
   expect(loaded.join()).toMatch(/home-/)

@@ -1,14 +1,14 @@
 /**
- * Starts the real application without a window on any screen and drives it:
+ * Starts the real application with an invisible window, and controls it:
  *
  *   const app = await startApplication()
- *   const home = await app.frame('files')            // a view's page by a part of its address
- *   await app.window.screenshot({ path: '/tmp/...' })  // the whole window, strip and menus included
- *   await app.answer('Close Anyway')                  // the next question's answer, given in advance
- *   await app.command('file.new')                     // a command of the menu bar
+ *   const home = await app.frame('files')            // the page of a view, found by a part of its URL
+ *   await app.window.screenshot({ path: '/tmp/...' })  // the whole window, with its tab bar and menus
+ *   await app.answer('Close Anyway')                  // the button to press in the next dialog
+ *   await app.command('file.new')                     // runs a command of the menu bar
  *   await app.stop()
  *
- * `restart()` starts it again on the same user-data folder. To look around by hand:
+ * `restart()` starts the application again with the same user-data folder. To take a screenshot by hand:
  * `npx tsx e2e/look.ts [locale] [theme]`.
  */
 import { type ChildProcess, fork } from 'node:child_process'
@@ -20,9 +20,12 @@ import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 
 export interface ApplicationOptions {
-  /** Kept afterwards when given; otherwise a fresh folder that goes with the application. */
+  /**
+   * The user-data folder. A given folder is kept afterwards; without one, a temporary folder is created and deleted by
+   * `stop`.
+   */
   userData?: string
-  /** Written before the first start, e.g. `{ theme: 'dark', locale: 'tr' }`. */
+  /** Settings to write before the application starts, for example `{ theme: 'dark', locale: 'tr' }`. */
   settings?: object
   env?: Record<string, string>
   args?: string[]
@@ -32,33 +35,37 @@ export interface Application {
   readonly userData: string
   readonly process: ChildProcess
   readonly browser: Browser
-  /** The first window's page: frames, menus and boxes. */
+  /** The page of the first window. It contains the frames of all views, the menus and the dialogs. */
   readonly window: Page
-  /** The driver gives a window up when one of its views crashes; the window itself goes on. */
+  /**
+   * Connects to the window again. The driver loses its connection when a view crashes, although the window stays open.
+   */
   reconnect(): Promise<void>
-  /** All windows in the order in which they were opened. */
+  /** Returns the pages of all windows, in the order in which they were opened. */
   windows(): Page[]
-  /** Waits for the view whose address has this text, such as "files" or a file's key. */
+  /** Waits for the view whose URL contains this text, such as "files" or a file key. */
   frame(part: string): Promise<Frame>
   answer(...answers: string[]): Promise<void>
-  /** What the next file dialogs answer; an empty list cancels. */
+  /** Sets the files that the next file dialogs return. An empty list cancels the dialog. */
   chooseFiles(...files: string[][]): Promise<void>
   asked(): Promise<{ message: string; buttons: string[]; answer: string }[]>
-  /** Windows with their tabs and views, and the store's process: a plain record to look into. */
+  /** Returns the state of the main process: windows with their tabs and views, and the store process. */
   state(): Promise<any>
   command(id: string): Promise<void>
-  /** Presses the window's close button. */
+  /** Clicks the window's close button. */
   closeWindow(id: string): Promise<void>
-  /** Everything the application wrote so far. */
+  /** Returns everything that the application has written to its output so far. */
   output(): string
-  /** Ends the process as a crash would, or quits; the user-data folder stays. */
+  /** Quits the application, or kills it as a crash would. Keeps the user-data folder. */
   end(how?: 'quit' | 'kill'): Promise<number | null>
   restart(options?: ApplicationOptions): Promise<Application>
-  /** Quits and removes the folder. */
+  /** Quits the application and deletes its user-data folder, unless the test provided the folder. */
   stop(): Promise<void>
 }
 
-/** What is there waits for nobody: only a fault takes so long, or a machine with much else to do. */
+/**
+ * How long tests wait for something that normally happens at once, in ms. It is long because the machine may be busy.
+ */
 export const PATIENCE_MS = 60_000
 
 export async function until<T>(what: string, look: () => T | Promise<T>): Promise<NonNullable<T>> {
@@ -71,20 +78,27 @@ export async function until<T>(what: string, look: () => T | Promise<T>): Promis
   }
 }
 
-/** Presses keys that close the page they go to: the driver may wait for that page's answer for ever. */
+/**
+ * Presses keys that close the current page. Doesn't wait for the driver, which may never get a response from a closed
+ * page.
+ */
 export function pressClosing(window: Page, keys: string) {
   window.keyboard.press(keys).catch(() => {})
 }
 
-/** Waits for the mouse to reach a page that came forward: until the window has drawn it, it reaches the one before. */
+/**
+ * Waits until mouse events reach a page that has just come to the front. Until the window has drawn the page, they go
+ * to the previous one.
+ */
 export async function underMouse(app: Application, page: Frame): Promise<void> {
   const pointer = await page.evaluateHandle(() => {
     const start = performance.now()
-    // benches run this too, whose build gives named functions a helper that the page hasn't
+    // An object instead of named functions: the benchmarks' build adds a helper to named functions that doesn't exist
+    // in the page
     const seen = {
       came: false,
       handleEvent({ timeStamp }: Event) {
-        // one from before, when another page may have come between
+        // ignore events from before this call, since another page may have been in front meanwhile
         if (timeStamp < start) return
         seen.came = true
         removeEventListener('pointermove', seen, true)
@@ -95,7 +109,7 @@ export async function underMouse(app: Application, page: Frame): Promise<void> {
   })
   let x = 600
   await until('the mouse in the page', async () => {
-    // a page that was just hidden takes seconds to answer
+    // a page that was just hidden takes seconds to respond, so don't wait for it
     const moved = app.window.mouse.move(++x, 300).catch(() => {})
     await Promise.race([moved, new Promise((done) => setTimeout(done, 50))])
     return pointer.evaluate(({ came }) => came)
@@ -103,15 +117,15 @@ export async function underMouse(app: Application, page: Frame): Promise<void> {
 }
 
 /**
- * Has a page work without a pause until the answer is called: however long somebody else takes meanwhile, it can't have
- * ended by itself. Nothing can be asked of the page in between.
+ * Blocks a page with an endless loop until the returned function is called. Meanwhile the page can't respond to
+ * anything.
  */
 export async function work(app: Application, page: Frame): Promise<() => Promise<void>> {
   const hand = await app.window.context().newCDPSession(page)
   const working = page.evaluate(() => {
     for (;;);
   })
-  // it is broken off
+  // ending the loop makes the evaluation fail, which is expected
   const ended = working.catch(() => {})
   return async () => {
     await hand.send('Runtime.terminateExecution')
@@ -120,7 +134,7 @@ export async function work(app: Application, page: Frame): Promise<() => Promise
   }
 }
 
-/** Browser and store processes that work on the folder. */
+/** Returns the command lines of the browser and store processes that use this user-data folder. */
 export function processesOf(folder: string): string[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
@@ -150,10 +164,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       MIRELO_BROWSER: findBrowser() ?? undefined,
       MIRELO_HEADLESS: '1',
       QUORIX_TEST: '1',
-      // what lies on the tester's own clipboard must not join in
+      // without a display, the content of the developer's own clipboard can't affect the tests
       DISPLAY: undefined,
       WAYLAND_DISPLAY: undefined,
-      // nor do models that answer on this computer
+      // don't detect model servers that run on this device
       QUORIX_TEST_OLLAMA: '1',
       QUORIX_USER_DATA: userData,
       ...options.env,
@@ -180,7 +194,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     if (child.exitCode !== null) throw new Error(`The application ended:\n${output}`)
     return existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
   })
-  // a driver that comes while a page loads waits for that page for ever
+  // a driver that connects while a page is loading waits for that page forever
   await until('the first pages', async () => {
     const { windows, loading, welcome } = (await request({ do: 'state' })) as {
       windows: unknown[]
@@ -194,7 +208,10 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     for (const context of found.contexts()) context.setDefaultTimeout(PATIENCE_MS)
     return found
   }
-  /** The driver would accept a window's closing, which main holds back. */
+  /**
+   * Without a `dialog` handler the driver would accept every request to close the window, which the main process holds
+   * back.
+   */
   const firstWindow = async () => {
     const page = await until('the window', () => windows()[0])
     page.on('dialog', () => {})

@@ -1,9 +1,12 @@
-/** An authenticator app on a phone. */
+/** Stands in for an authenticator app on a phone. */
 import { createHmac } from 'node:crypto'
 import jsQR from 'jsqr'
 import type { Frame } from 'playwright-core'
 
-/** What an authenticator app shows for a key, `steps` half minutes from now. */
+/**
+ * Returns the code that an authenticator app shows for a secret key. `steps` is the number of 30-second intervals from
+ * now.
+ */
 export function codeOf(secret: string, steps = 0): string {
   const bits = [...secret].map((c) =>
     'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(c).toString(2).padStart(5, '0'),
@@ -21,7 +24,7 @@ export function codeOf(secret: string, steps = 0): string {
   return String(number % 1_000_000).padStart(6, '0')
 }
 
-/** What a phone's camera reads. */
+/** Reads the QR code for two-factor authentication on the page, as a phone's camera would. */
 export async function scan(page: Frame): Promise<string> {
   const { data, side } = await page.locator('[data-two-factor-qr]').evaluate(async (code) => {
     const picture = code.cloneNode(true) as SVGElement

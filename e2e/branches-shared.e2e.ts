@@ -30,14 +30,14 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** With `MIRELO_SHOTS` naming a folder, a screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(app: Application, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
-/** A frame of its own, as far from the left as said. */
+/** Draws a frame whose left edge is at `x`. */
 async function draw(app: Application, hands: EditorHands, x: number) {
   await app.window.keyboard.press('f')
   await hands.drag([x, 200], [x + 80, 300])
@@ -53,7 +53,7 @@ async function fileMenu(hands: EditorHands, item: string) {
   await button(hands, 'Edit file menu').click()
   await hands.page.getByRole('menuitem', { name: item }).click()
 }
-/** The editor of a branch that opens next. */
+/** Waits for a branch to open in a new tab, and returns its editor. `known` are the editors that were open before. */
 async function openedBranch(app: Application, ...known: EditorHands[]): Promise<EditorHands> {
   const keys = known.map(({ fileKey }) => fileKey)
   const key = await until('the branch', async () => {
@@ -63,7 +63,7 @@ async function openedBranch(app: Application, ...known: EditorHands[]): Promise<
   return editorOf(app, key)
 }
 
-test('a branch that one person makes is worked on by another, who brings it up to date and merges it', async () => {
+test('one user creates a branch, and another one edits, updates and merges it', async () => {
   await fileMenu(first, 'Create branch…')
   await ada.window.keyboard.type('Try')
   await ada.window.keyboard.press('Enter')
@@ -85,7 +85,7 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await expect.poll(() => frames(branch)).toBe(4)
   await shot(ben, 'shared-updated')
 
-  // what Ben writes with his request stands in the review's window
+  // the description that Ben writes with his review request is shown in the review window
   await fileMenu(branch, 'Review and merge changes…')
   await button(branch, 'Request review').click()
   await button(branch, 'Add').click()
@@ -96,7 +96,7 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await branch.page.getByRole('region', { name: 'Review' }).getByText('Is the row wide').waitFor()
   await shot(ben, 'shared-words')
 
-  // he takes it back while she answers
+  // Ben closes the request while Ada is writing her review
   const home = await ada.frame('files')
   await ada.command('file.open-file-browser')
   await home.getByRole('button', { name: /^Notifications/ }).click()
@@ -112,7 +112,7 @@ test('a branch that one person makes is worked on by another, who brings it up t
   expect(await answer.inputValue()).toBe('Wider, please')
   await button(adasBranch, 'Cancel').click()
 
-  // she approves the next one without a word
+  // Ada approves the next request without a comment
   await button(branch, 'Request review').click()
   await button(branch, 'Request review').click()
   await button(branch, 'Send to 1 reviewer').click()
@@ -123,10 +123,10 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await shot(ben, 'shared-approved')
   await button(adasBranch, 'Withdraw review').waitFor()
   for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
-  // on a slow machine the canvas would miss what is drawn next
+  // wait for the dialog to close, or the canvas would miss the next drag on a slow machine
   await button(adasBranch, 'Withdraw review').waitFor({ state: 'detached' })
 
-  // Ada goes on without the service, until her computer stops
+  // Ada continues offline until her application crashes
   await cloud.kill()
   await switchTo(ada, 'Try', adasBranch)
   await draw(ada, adasBranch, 780)
@@ -141,7 +141,7 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await expect.poll(() => frames(second)).toBe(4)
   await shot(ben, 'shared-main')
 
-  // what came too late is hers, and says so; what was merged is only looked at
+  // Ada's changes after the merge stay in a local copy, which says so. The merged branch itself is read-only
   ada = await ada.restart()
   const copy = await editorOf(ada, adasBranch.fileKey)
   await copy.page.getByText('Your copy of “Try”').waitFor()

@@ -17,7 +17,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 const shot = async (name: string) => {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -37,7 +37,7 @@ const CARD = '7:1'
 const BUTTON = '7:2'
 const PROMO = '7:3'
 
-/** A card with a button, and a frame beside it. */
+/** Draws a card with a button in it, and a frame next to it. */
 const drawShop = () =>
   main.page.evaluate(
     ([color, card, button, promo]) => {
@@ -74,7 +74,7 @@ const read = ({ page }: EditorHands, layer: string) =>
     return node && { x: node.transform?.m02, red: node.fillPaints?.[0]?.color?.r }
   }, layer)
 
-test('a branch is reviewed picture by picture, merged, and the merge undone', async () => {
+test('a branch is reviewed image by image and merged, and the merge is undone', async () => {
   const { keyboard } = app.window
   await drawShop()
   await main.saved()
@@ -130,13 +130,13 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await expect.poll(() => read(main, PROMO)).toBeNull()
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
   await shot('merged')
-  // what was done before the merge isn't undone behind it
+  // Undo doesn't go back past the merge
   await switchTo(app, 'Shop', main)
   await keyboard.press('Control+z')
   await main.page.getByText('Undo doesn’t reach behind a merge').waitFor()
   await shot('undo-end')
   expect([await read(main, PROMO), await read(main, CARD)]).toMatchObject([null, { x: 0 }])
-  // the branch is still open, and work done in it would go nowhere
+  // the branch is still open in its tab, which warns that further changes there won't reach the main file
   await expect.poll(() => branch.page.getByText('won’t reach the main file').count()).toBe(1)
 
   await fileMenu(main, 'Show version history')
@@ -164,12 +164,12 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await expect.poll(status).toBe('active')
 })
 
-test('the main file’s changes come into the branch', async () => {
+test('a branch is updated with changes from the main file', async () => {
   const branch = await editorOf(app, branchKey)
   await switchTo(app, 'Brighter', branch)
   await press(branch, 'Update')
   await branch.page.getByRole('button', { name: /Promo/ }).click()
-  // what the undone merge had changed is as it was
+  // the card isn't listed, because undoing the merge has restored it
   expect(await branch.page.getByRole('dialog').getByRole('button', { name: /Card/ }).count()).toBe(0)
   await branch.page.getByRole('dialog').locator('figure img').nth(1).waitFor()
   await shot('update')
@@ -180,14 +180,14 @@ test('the main file’s changes come into the branch', async () => {
   expect(await read(branch, BUTTON)).toMatchObject({ red: 1 })
   await expect.poll(() => branch.page.getByText('There are updates from the main file').count()).toBe(0)
   expect(await branch.page.locator('canvas').count()).toBe(1)
-  // what is copied here is the main file's, where both have it
+  // A copied layer that exists in both files is stored as a copy from the main file
   const copied = await branch.page.evaluate((ref) => {
     const { engine } = window.__quorixEditor!
     return [...engine.encodeSelectionKiwi({ refs: [ref] })!]
   }, CARD)
   expect(decodeMessage(Uint8Array.from(copied)).pasteFileKey).toBe(main.fileKey)
 
-  // an older version of the branch lacks them again, until that is undone
+  // after restoring an older version of the branch, the updates from the main file are missing and offered again
   const { keyboard } = app.window
   const news = branch.page.getByText('There are updates from the main file')
   await fileMenu(branch, 'Show version history')
@@ -207,13 +207,13 @@ test('the main file’s changes come into the branch', async () => {
   await switchTo(app, 'Shop', main)
 })
 
-test('a version is named, looked at, restored and taken back', async () => {
+test('a version is named, previewed and restored, and restoring it is undone', async () => {
   const { keyboard } = app.window
   const history = main.page.getByRole('region', { name: 'Version history' })
   await fileMenu(main, 'Show version history')
   await press(main, 'Add to version history')
   await keyboard.type('Before the sale')
-  // a press beside the form closes it, and what was written is there again
+  // clicking outside the form closes it, and the typed text is still there when it opens again
   await main.click(60, 600)
   await press(main, 'Add to version history')
   await shot('savepoint')
@@ -243,7 +243,7 @@ test('a version is named, looked at, restored and taken back', async () => {
   await named.click()
   await main.page.locator('.version-preview canvas').waitFor()
   await expect.poll(() => main.page.locator('.version-preview > [data-ds="Spinner"]').count()).toBe(0)
-  // the layers beside it are the version's
+  // while a version is previewed, the layers panel lists the layers of that version
   await row(main, 'Promo').click()
   await shot('preview')
   await press(main, 'Restore this version')
@@ -255,7 +255,7 @@ test('a version is named, looked at, restored and taken back', async () => {
   await expect.poll(() => read(main, PROMO)).toBeNull()
 })
 
-test('a file’s card leads to its branches', async () => {
+test('the card of a file opens its branches', async () => {
   const home = await app.frame('files')
   await main.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
   await underMouse(app, home)
@@ -268,7 +268,7 @@ test('a file’s card leads to its branches', async () => {
   await expect.poll(active).toContain('Brighter')
 })
 
-test('both values of a variable that main file and branch changed are shown', async () => {
+test('a variable that was changed in both the main file and the branch shows both values', async () => {
   const { keyboard } = app.window
   const main = await openEditor(app, 'Spacing')
   const [variable, mode] = await main.page.evaluate(() => {

@@ -8,12 +8,14 @@ import { PATIENCE_MS } from './application.ts'
 export interface WebBuild {
   address: string
   browser: Browser
-  /** Opens a page of the web build, e.g. `open('gallery')`, in a fresh profile. */
+  /** Opens a page of the web build in a new browser profile, for example `open('gallery')`. */
   open(query: string, options?: Parameters<Browser['newContext']>[0]): Promise<Page>
   stop(): Promise<void>
 }
 
-/** Serves the built pages and starts an installed browser on them; `npm test` has built them before. */
+/**
+ * Serves the built pages and starts an installed browser to open them. `npm test` builds the pages before the tests.
+ */
 export async function startWebBuild(): Promise<WebBuild> {
   const server = await serve(join(out, 'pages'))
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })

@@ -12,23 +12,24 @@ import { CloudProcess, ownBrowser } from './people.ts'
 import { pngOf } from './png.ts'
 import { SCREEN_TOOLS, type Screen, type Shot, startScreen } from './screen.ts'
 
-// Somebody before a display, with mouse and keys and nothing else. All other real runs look through the browser's
-// debugging port, which changes what they look at: files open for them that open for nobody else.
+// Uses the application only through a display, a mouse and a keyboard. All other end-to-end tests use the browser's
+// debugging port, which can change the behaviour: files have opened in those tests that opened for no user.
 
-/** Buttons that matter most, and the tool in hand. */
+/** The colour of primary buttons and of the selected tool. */
 const BLUE = '#0a73df'
-/** A new shape. */
+/** The fill colour of a new shape. */
 const GREY = '#d9d9d9'
 const LINE = '#e6e6e6'
-/** Menus, and what surrounds a prototype that plays. */
+/** The background colour of menus, and the colour around a playing prototype. */
 const DARK = '#1e1e1e'
 const [RED, GREEN, VIOLET] = ['#ff0000', '#00aa44', '#8800ff']
 
 const PICTURE = { width: 120, height: 80 }
 
 /**
- * Its window is a violet button, which paints the selected shape green and has it lead to a violet frame. It is black
- * while it, or a frame in it, could connect to other browsers: that would lead any document out to anybody.
+ * A plugin whose window is a violet button. A click on it paints the selected shape green and links it to a violet
+ * frame. The button is black if the window, or a frame in it, could open connections to other browsers, since a plugin
+ * could leak documents that way.
  */
 const PLUGIN = {
   'manifest.json': JSON.stringify({
@@ -76,7 +77,7 @@ beforeEach(async () => {
   cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 })
 afterEach(async ({ task }) => {
-  // the test was left out
+  // the test was skipped
   if (!screen) return
   screen.keep('the end')
   if (task.result?.state === 'fail') console.log(said)
@@ -88,7 +89,7 @@ afterEach(async ({ task }) => {
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-/** In a group of its own, which ends with the test. */
+/** Starts a program in its own process group, so that all of its processes can be ended after the test. */
 function start(program: string, ...args: string[]): ChildProcess {
   const data = { HOME: home, QUORIX_USER_DATA: join(home, 'data') }
   const env = { ...process.env, ...login.env, ...screen.env, ...data }
@@ -99,31 +100,37 @@ function start(program: string, ...args: string[]): ChildProcess {
   return child
 }
 
-// the window fills the screen
+// positions on the screen, which the application's window fills
 const CLOSE = { x: 1429, y: 11 }
 const MAIN_MENU = { x: 20, y: 79 }
-/** "Save" or "Open" in the system's dialogs. */
+/** The "Save" or "Open" button in the system's file dialogs. */
 const DIALOG_BUTTON = { x: 1233, y: 846 }
 const CANVAS = { x: 290, y: 60, width: 900, height: 770 }
-/** All but the panel at the right. */
+/** The window without its right panel. */
 const LEFT = { x: 0, y: 60, width: 1190, height: 770 }
 const HEADER = { x: 1205, y: 60, width: 230, height: 45 }
 const PANEL = { x: 1205, y: 110, width: 230, height: 780 }
 const AGENTS_HEIGHT = 41
 const TOOLBAR = { x: 400, y: 840, width: 640, height: 50 }
 
-/** A file is open and ready when a tool is in hand. */
+/** Finds the highlighted tool in the toolbar. It appears when a file is open and ready. */
 const editorShown = (shot: Shot) => shot.find(BLUE, TOOLBAR)
 const editorIsOpen = () => screen.sees('the toolbar', editorShown)
 
-/** Waits for a colour on the canvas, over about so much of it: handles may lie on its edges. */
+/**
+ * Waits until the canvas shows an area of this colour with about this size. It may be up to 12 px smaller, since
+ * handles can cover its edges.
+ */
 const sees = (what: string, color: string, { width, height }: { width: number; height: number }) =>
   screen.sees(what, (shot) => {
     const area = shot.find(color, CANVAS)
     return area && area.width > width - 12 && area.height > height - 12 ? area : null
   })
 
-/** Where a page's section for exports ends, once that lies between two heights; the one for agents follows it. */
+/**
+ * Waits until the export section of the design panel ends between two heights, and returns that height. The agents
+ * section follows below it.
+ */
 const exportsEnd = (from: number, to: number) =>
   screen.sees('the end of the exports', (shot) => {
     const lines = shot.find(LINE, PANEL)
@@ -131,13 +138,16 @@ const exportsEnd = (from: number, to: number) =>
     return end > from && end < to ? end : null
   })
 
-/** Menus, or the ground on which a prototype plays; never words, however dark. */
+/** Finds a menu or the background of a playing prototype. Only wide areas count, so dark text doesn't match. */
 const darkness = (shot: Shot) => {
   const area = shot.find(DARK, LEFT, 60)
   return area && area.height > 100 ? area : null
 }
 
-/** Answers one of the system's dialogs. Each has the keyboard well before it is drawn, over the tool in hand. */
+/**
+ * Answers a file dialog of the system. The dialog receives keys before it is visible, so wait until it covers the
+ * toolbar.
+ */
 async function answer(title: string, text = '') {
   await screen.window(title)
   await screen.sees(`${title} drawn`, (shot) => !shot.find(BLUE, { ...TOOLBAR, height: 30 }))
@@ -145,12 +155,12 @@ async function answer(title: string, text = '') {
   await screen.click(DIALOG_BUTTON)
 }
 
-/** Goes through the editor's main menu by the first letters of each name. */
+/** Chooses a command in the editor's main menu and its submenus by typing the first letters of each name. */
 async function choose(...names: string[]) {
   await screen.click(MAIN_MENU)
   let width = 0
   for (const [i, name] of names.entries()) {
-    // each menu opens beside the one before
+    // each submenu opens next to the previous menu, so the dark area gets wider
     const menus = await screen.sees(`the menu with ${name}`, (shot) => {
       const area = darkness(shot)
       return area && area.width > width + 100 ? area : null
@@ -161,16 +171,16 @@ async function choose(...names: string[]) {
   }
 }
 
-/** Logs in by the share dialog, opens the file to whoever has its link, and copies that. */
+/** Logs in through the share dialog, lets anyone with the link open the file, and returns the copied link. */
 async function share(): Promise<string> {
-  /** The button that goes on stands lowest; a switch above it may be blue, too. */
+  /** Finds the dialog's primary button. It is the lowest blue element; a switch above it may be blue, too. */
   const button = (what: string, isIt: (at: { x: number; y: number }) => boolean = () => true) =>
     screen.sees(what, (shot) => {
       const area = shot.find(BLUE, CANVAS)
       const at = area && { x: area.x + area.width - 20, y: area.y + area.height - 12 }
       return at && isIt(at) ? at : null
     })
-  /** Nothing in it is blue once somebody is logged in. */
+  /** Waits for the share dialog of a logged-in user, which contains nothing blue. */
   const dialog = () =>
     screen.sees('who has access', (shot) =>
       shot.find(BLUE, CANVAS) ? null : shot.find('#ffffff', CANVAS, 200),
@@ -197,14 +207,14 @@ async function share(): Promise<string> {
   })
 }
 
-test('whoever is quicker than their computer draws in the new file, and in no other', async () => {
+test('a user who draws before a new file has opened draws in that file and no other', async () => {
   start('npm', 'start')
   const [first, second] = [
     { width: 200, height: 150 },
     { width: 100, height: 250 },
   ]
   const drawAt = async (x: number, { width, height }: typeof first) => {
-    // a hand goes from the keys to the mouse
+    // the time that a person needs to move from the keyboard to the mouse
     await new Promise((done) => setTimeout(done, 500))
     await screen.drag({ x, y: 200 }, { x: x + width, y: 200 + height })
   }
@@ -219,7 +229,7 @@ test('whoever is quicker than their computer draws in the new file, and in no ot
   await screen.press('t')
   await screen.click({ x: 420, y: 600 })
   await screen.type('Written at once')
-  // and the next keys are for the file that they lead to
+  // the next keys must reach the file that the shortcut switches to
   await screen.press('Escape', 'ctrl+shift+Tab', 'Delete')
   await screen.sees(
     'the first file without its shape',
@@ -233,7 +243,7 @@ test('whoever is quicker than their computer draws in the new file, and in no ot
   await sees('the text', '#000000', { width: 100, height: 10 })
 })
 
-test('somebody draws, quits and finds it all again, and shows it to others', async () => {
+test('a drawing is there again after a restart, and can be shared', async () => {
   const app = start('npm', 'start')
   await screen.click(await screen.sees('the button for a new file', (shot) => shot.find(BLUE)))
   await editorIsOpen()
@@ -255,7 +265,7 @@ test('somebody draws, quits and finds it all again, and shows it to others', asy
   await screen.press('ctrl+v')
   await sees('the picture', RED, PICTURE)
 
-  // exported with what it holds, through the system's own dialog
+  // export a frame with its content through the system's file dialog
   await screen.press('ctrl+a', 'ctrl+alt+g', 'Escape')
   const end = await exportsEnd(280, 400)
   await screen.click({ x: 1419, y: end - 21 })
@@ -276,7 +286,7 @@ test('somebody draws, quits and finds it all again, and shows it to others', asy
   await screen.click(card, 2)
   await editorIsOpen()
   const again = await sees('the shape again', GREY, { width: 200, height: 150 })
-  // where it was left, give or take the handles
+  // the shape is at the same position, except for its handles
   expect(Math.hypot(again.x - shape.x, again.y - shape.y)).toBeLessThan(10)
   await sees('the text again', '#000000', { width: 100, height: 10 })
   await sees('the picture again', RED, PICTURE)
@@ -308,9 +318,10 @@ test('somebody draws, quits and finds it all again, and shows it to others', asy
 
   await cloud.start()
   const link = await share()
-  // the browser that shows the application opens one more window; it refuses its sandbox to the system's owner
+  // The browser that shows the application also opens the link in a new window. Browsers don't start with a sandbox as
+  // root
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
   start(findBrowser()!, `--user-data-dir=${join(home, 'data/browser')}`, ...asRoot, link)
-  // the dialog still dims the application's own window
+  // the open share dialog dims the application's window, so the bright green can only be in the browser's
   await sees('the shape on the service’s page', GREEN, { width: 200, height: 150 })
 })

@@ -1,4 +1,4 @@
-/** Layers of every kind that code is written for, and the document that holds them. */
+/** Test layers of every kind that code is generated for, and a document that contains them. */
 import type { CanvasKit } from 'canvaskit-wasm'
 import { EngineInstance } from '../engine/instance.ts'
 import { type Drawn, recordsOf, solid } from '../engine/look/fixture.ts'
@@ -91,7 +91,7 @@ const tracks = (first: number, sizings: Sizing[]) => ({
     })),
   },
 })
-/** Two columns, or three, over two rows. */
+/** Returns a frame with a grid layout: the given columns and two rows. */
 function grid(columns: Sizing[], children: Drawn[], more: Drawn = {}): Drawn {
   const across = tracks(1, columns)
   const down = tracks(11, [
@@ -115,7 +115,7 @@ const cell = (column: number, row: number, more: Drawn = {}): Drawn =>
   box(16, 12, { gridColumnAnchor: track(column).id, gridRowAnchor: track(10 + row).id, ...more })
 const fills: Drawn = { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }
 
-/** Words of which some look unlike the others. */
+/** Returns a text layer in which some parts have their own style. */
 function mixed(parts: [words: string, style?: Drawn][], more: Drawn = {}): Drawn {
   const styles = [...new Set(parts.flatMap(([, style]) => style ?? []))]
   const ids = parts.flatMap(([words, style]) =>
@@ -137,7 +137,7 @@ const link: Drawn = {
   textDecoration: 'UNDERLINE',
   hyperlink: { url: 'https://example.com/' },
 }
-/** Gives each paragraph what makes it an item of a list. */
+/** Returns the text layer with its paragraphs as list items, each with an indentation level. */
 const listed = (layer: Drawn, lineType: 'ORDERED_LIST' | 'UNORDERED_LIST', levels: number[]): Drawn => ({
   ...layer,
   textData: {
@@ -494,7 +494,7 @@ export const COLUMNS = 8
 const entries = Object.entries(LAYERS)
 export const WIDTH = COLUMNS * CELL
 export const HEIGHT = Math.ceil(entries.length / COLUMNS) * CELL
-/** The frame on which all of them lie, each in a frame of its own. */
+/** The id of the frame that contains all test layers, each in its own frame. */
 export const SHEET = '1:5'
 
 export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDoc } {
@@ -522,7 +522,7 @@ export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDo
   })
 }
 
-/** A document with one layer and all in it, as Dev Mode reads it. */
+/** Returns a document with one layer and its children, through the interface that Dev Mode reads. */
 export function viewedIn(kit: CanvasKit, layer: Drawn): { engine: EngineInstance; doc: ViewerDoc } {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(recordsOf([layer]), [])

@@ -1,4 +1,4 @@
-/** A page of products: what people copy as CSS with all its layers. */
+/** A product page, whose code is copied as CSS for all its layers. */
 import { type Drawn, solid } from '../engine/look/fixture.ts'
 import { box, flow, frame, HUG, ink, text } from './code-layers.ts'
 
@@ -25,7 +25,7 @@ const avatars = (of: string): Drawn =>
     },
   )
 
-/** The badge lies freely on the card, and the title ends in the middle of a line. */
+/** A product card with a freely positioned badge, and a title that ends in the middle of a line. */
 const card = (n: number): Drawn =>
   flow(
     'VERTICAL',

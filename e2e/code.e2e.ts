@@ -19,7 +19,7 @@ import { blockDifferences } from './ink.ts'
 import { pictureOf } from './shots.ts'
 import { webBuild } from './web.ts'
 
-// The CSS that developers copy, put into a blank page, must look like the design.
+// The generated CSS, used in an empty page, must look like the design.
 
 const web = webBuild()
 let kit: CanvasKit
@@ -35,7 +35,10 @@ beforeAll(async () => {
   addEncoded(PHOTO.hash, photo)
 })
 
-/** As a developer writes the words: links, lists, and an element for each style with the class that the code names. */
+/**
+ * Returns the text of a layer as HTML, as a developer would write it: links, lists, and a `span` with the class of the
+ * generated code for each style.
+ */
 function words({ textData = {} }: EngineNodeChange): string {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [], lines } = textData
   const seen: number[] = []
@@ -64,7 +67,7 @@ function words({ textData = {} }: EngineNodeChange): string {
   return `<${tag}>${items.join('')}</${tag}>`
 }
 
-/** How far the markers of a list reach. */
+/** The width of the list markers, in pixels. Markers aren't compared. */
 const MARKERS: Record<string, number> = { bullets: 57, numbers: 36 }
 const names = Object.keys(LAYERS)
 
@@ -73,7 +76,7 @@ it('looks like the design', async () => {
   const drawn = hooks.calls.exportNodes!(engine, [SHEET], { imageType: 'PNG' })
   if (drawn.status !== 'ok' || !('pixels' in drawn)) throw new Error('Not drawn')
 
-  /** A developer takes the markup in the place of the box. */
+  /** Returns the SVG code of a layer in place of a CSS box. */
   const drawing = (id: string) => {
     const made = hooks.calls.exportNodes!(engine, [id], { imageType: 'SVG', useAbsoluteBounds: true })
     const { m02 = 0, m12 = 0 } = doc.node(id)!.transform
@@ -102,15 +105,15 @@ ${rules.join('\n').replaceAll(/url\([^)]*\) lightgray/g, `url(${photoUrl})`)}</s
   const wrong: Record<string, number> = {}
   for (const { x, y, by } of blockDifferences(expected, shown)) {
     const name = names[Math.floor(y / CELL) * COLUMNS + Math.floor(x / CELL)] ?? 'nothing'
-    // a browser has markers of its own, elsewhere beside the same words
+    // browsers draw their own list markers at another position
     if (x % CELL < (MARKERS[name] ?? 0)) continue
-    // the browser smooths letters another way; an edge a pixel aside is 0.25
+    // Browsers smooth text differently, which gives values up to 0.2. An edge that is off by one pixel gives 0.25
     if (by > 0.2) wrong[name] = Math.max(wrong[name] ?? 0, Math.round(by * 100) / 100)
   }
   expect(wrong).toEqual({})
 })
 
-it('a whole page, copied with all its layers, stands where the design has it', async () => {
+it('a page built from the copied CSS of all layers has the same positions as the design', async () => {
   const { doc } = viewedIn(kit, PRODUCTS)
   const css = await codeOf(doc.engine, [SHEET], 'css-all')
   const rules = css.split(/^\/\* (.*) \*\/$/m).slice(1)
@@ -146,7 +149,7 @@ body { margin: 0 }</style>${markup(SHEET)}`)
   expect(off.map(([name, box]) => ({ name, box, shown: shown[name] }))).toEqual([])
 })
 
-/** Each part of each layer's code, as a developer copies it. */
+/** Yields every section of the generated code of every test layer. */
 function* writtenIn(language: CodeLanguage) {
   const { doc } = sheetOf(kit)
   for (const cell of doc.assetNode(SHEET)!.children!)
@@ -173,7 +176,7 @@ it.each<[CodeLanguage, string]>([
   expect(wrong).toEqual([])
 })
 
-it('XML is whole', async () => {
+it('generated XML is well-formed', async () => {
   const page = await web.browser.newPage()
   const wrong = await page.evaluate(
     (parts) =>

@@ -1,4 +1,4 @@
-// Runs in a page and in its worker: reads a document that Node.js wrote and writes it again.
+// Runs in a page and in its worker. Decodes a document that Node.js has encoded, and encodes it again.
 import { decodeMessage, encodeMessage } from '../src/shared/schema/index.ts'
 
 const again = (bytes: Uint8Array) => encodeMessage(decodeMessage(bytes))

@@ -13,7 +13,7 @@ async function start(): Promise<EditorHands> {
   return hands
 }
 
-/** A key press as the keyboard's own driver sends it: the place of the key and what it types. */
+/** Sends a key press as the operating system does: `code` is the physical key, `key` the character that it types. */
 async function press(code: string, key: string, { ctrl = false, shift = false } = {}) {
   const session = await app.window.context().newCDPSession(app.window)
   const modifiers = (ctrl ? 2 : 0) | (shift ? 8 : 0)
@@ -45,11 +45,11 @@ const state = ({ page }: EditorHands) =>
     }
   })
 
-test('every key press reaches one of the canvas, the path, the digits and the commands', async () => {
+test('each key press has exactly one effect: on the canvas, a path, the opacity or a command', async () => {
   const hands = await start()
   const { keyboard } = app.window
   await hands.click(600, 500)
-  // something behind takes the keyboard, as a dialog does that closes late
+  // another page takes the keyboard focus, as a dialog does that closes late
   await (await app.frame('files')).evaluate(() => document.querySelector<HTMLElement>('button')!.focus())
   await expect.poll(() => hands.page.evaluate(() => document.hasFocus())).toBe(true)
   await keyboard.press('r')
@@ -58,11 +58,11 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   const drawn = await state(hands)
   expect(drawn).toMatchObject({ tool: 'MOVE', layers: 1, selected: 1 })
 
-  // the canvas moves the layer, and the panels' lists don't scroll or step
+  // the arrow key moves the layer, and neither scrolls nor changes the lists in the panels
   await keyboard.press('ArrowRight')
   expect(await state(hands)).toMatchObject({ x: drawn.x! + 1, layers: 1, undo: 'Move' })
 
-  // Space pans also when a button of a panel was clicked last, and doesn't press it again
+  // After a click on a button in a panel, Space still pans the canvas and doesn't press the button again
   const camera = () => hands.page.evaluate(() => window.__quorixEditor!.engine.getCamera().x)
   const before = await camera()
   const row = hands.page.locator('[data-ds=LayerRow]').first()
@@ -76,11 +76,11 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('Control+Z')
   expect(await state(hands)).toMatchObject({ undo: 'Move', selected: 1 })
 
-  // digits: alone, and two that make one number
+  // one digit sets the opacity in steps of 10 %, and two digits in quick succession set the exact value
   await keyboard.press('5')
   expect((await state(hands)).opacity).toBe(50)
   await hands.page.waitForTimeout(600)
-  // at once, however busy the machine is
+  // Both digits in one call, so that no delay of a busy machine can separate them
   await hands.page.evaluate(() => {
     for (let i = 0; i < 2; i++) {
       const key = { key: '0', code: 'Digit0', bubbles: true, cancelable: true }
@@ -88,12 +88,12 @@ test('every key press reaches one of the canvas, the path, the digits and the co
     }
   })
   expect((await state(hands)).opacity).toBe(0)
-  // the key is the menu bar's, too: it undoes once
+  // Control+Z is also a shortcut of the menu bar, but it must undo only once
   await keyboard.press('Control+Z')
   expect((await state(hands)).opacity).toBe(50)
   await keyboard.press('Control+Z')
   expect(await state(hands)).toMatchObject({ opacity: 100, x: drawn.x! + 1 })
-  // in a number's field as well, as long as nothing is typed there
+  // Control+Z also undoes changes while a number field has the focus, unless something was typed there
   await hands.page.getByRole('textbox', { name: 'X-position' }).click()
   await keyboard.press('ArrowUp')
   expect(await state(hands)).toMatchObject({ x: drawn.x! + 2 })
@@ -104,7 +104,7 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await until('one duplicate', async () => (await state(hands)).layers > 1)
   expect((await state(hands)).layers).toBe(2)
 
-  // a path has tools of its own on the same keys
+  // while a path is edited, the same keys choose path tools
   await keyboard.press('Shift+P')
   await hands.drag([300, 600], [420, 640])
   await keyboard.press('v')
@@ -120,7 +120,7 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('Escape')
   expect((await state(hands)).vector).toBeNull()
 
-  // text fields keep their letters, and the menu bar's undo is the field's
+  // text fields receive all letters, and the menu bar's Undo applies to the field
   const { layers } = await state(hands)
   await hands.page.getByRole('button', { name: 'Zoom', exact: true }).click()
   const field = hands.page.getByRole('textbox', { name: 'Zoom' })
@@ -133,13 +133,13 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   expect(await state(hands)).toMatchObject({ tool: 'MOVE', layers })
   expect(await hands.page.evaluate(() => window.__quorixEditor!.store.camera.zoom)).toBeCloseTo(2.5)
 
-  // what the menu bar runs while a field has the keyboard
+  // commands of the menu bar also run while a field has the focus
   await hands.page.getByRole('button', { name: 'Zoom', exact: true }).click()
   await field.click()
   await app.command('edit.select-none')
   await until('nothing selected', async () => (await state(hands)).selected === 0)
 
-  // Enter goes into a layer also when a button in its row was clicked last
+  // Enter selects the children of a layer, also after a click on a button in its row
   await keyboard.press('Escape')
   await hands.page.evaluate(() => window.__quorixEditor!.focusCanvas())
   await keyboard.press('f')
@@ -155,7 +155,7 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('Enter')
   expect(await selected()).toEqual(inner)
 
-  // whoever types into a text that a colleague deletes chooses no tools
+  // If a colleague deletes the text that the user is typing in, the next letters must not choose tools
   await keyboard.press('t')
   await hands.click(400, 200)
   await keyboard.type('Over')
@@ -164,12 +164,12 @@ test('every key press reaches one of the canvas, the path, the digits and the co
     const nodeChanges = [{ guid: engine.textEdit!.ref, phase: 'REMOVED' }]
     const message = { type: 'NODE_CHANGES', sessionID: 77, nodeChanges } as unknown as EngineMessage
     engine.applyChanges(message, 'peer')
-    // at once, however busy the machine is
+    // in the same call, so that no delay of a busy machine comes in between
     const key = { key: 'r', code: 'KeyR', bubbles: true, cancelable: true }
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key))
   })
   expect(await state(hands)).toMatchObject({ tool: 'MOVE' })
-  // also after a long thought, and whatever they mean to do to their words
+  // This still applies after 5 s of not typing, and also to keys that delete or select text
   await hands.page.waitForTimeout(5500)
   const behind = (await state(hands)).layers
   for (const key of ['n', 'Backspace', 'Control+A', 'Control+Backspace', 'Backspace', 'r'])
@@ -178,7 +178,7 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('Escape')
   await keyboard.press('r')
   expect(await state(hands)).toMatchObject({ tool: 'RECTANGLE' })
-  // nor does who may only view all at once
+  // the same applies if the user loses the right to edit while typing
   await keyboard.press('t')
   await hands.click(400, 200)
   await keyboard.type('Over')
@@ -193,7 +193,7 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   })
   expect(await state(hands)).toMatchObject({ tool: 'MOVE' })
 
-  // and who corrects the colour of a fill that a colleague deletes doesn't mean its layer
+  // If a colleague deletes the fill whose colour the user is typing, the next keys must not change the layer
   await keyboard.press('Escape')
   await keyboard.press('r')
   await hands.drag([300, 500], [360, 560])
@@ -210,7 +210,7 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   await keyboard.press('Backspace')
   expect(await state(hands)).toMatchObject({ layers: held.layers, selected: 1 })
 
-  // nothing reaches the layers behind an old version, or beside a prototype that plays
+  // keys don't change layers while an old version is previewed, or next to a playing prototype
   const { page } = hands
   await keyboard.press('Escape')
   await keyboard.press('Control+A')
@@ -241,10 +241,10 @@ test('every key press reaches one of the canvas, the path, the digits and the co
   expect(await hands.document()).toEqual(drawing)
 })
 
-test('a shortcut of one’s own takes the key from another command, and holds after a restart', async () => {
+test('a custom shortcut replaces the one of another command, also after a restart', async () => {
   const hands = await start()
   const { keyboard } = app.window
-  // another tab that is open already
+  // the new shortcut must also work in a tab that is already open
   const other = await openEditor(app, 'Leaflet')
   await switchTo(app, 'Poster', hands)
   await hands.click(600, 500)
@@ -253,7 +253,7 @@ test('a shortcut of one’s own takes the key from another command, and holds af
   await page.getByRole('tab', { name: 'Arrange' }).click()
   const change = page.getByRole('button', { name: 'Change shortcut: Create component' })
   await change.click()
-  // kept by the window itself
+  // the window reserves this shortcut
   await keyboard.press('Control+T')
   await page.getByText('Ctrl+T is kept for “New tab”').waitFor()
   await page.getByRole('button', { name: 'OK' }).click()
@@ -279,7 +279,7 @@ test('a shortcut of one’s own takes the key from another command, and holds af
   await tryKeys(other)
   app = await app.restart()
   await tryKeys(await openEditor(app, 'Poster', hands.fileKey))
-  // the menu bar shows it
+  // the menu bar shows the new shortcut
   const strip = await app.frame('tabbar')
   await strip.getByRole('button', { name: 'Main menu' }).click()
   await app.window.getByText('Object', { exact: true }).hover()
@@ -308,7 +308,7 @@ test.each([
   await press(y, 'y', { ctrl: true })
   await until('the rectangle again', async () => (await state(hands)).layers === 1)
   if (layout === 'French') {
-    // A and Q changed places: the key printed A picks the frame
+    // on a French keyboard A and Q are swapped, so the key labelled A chooses the frame tool
     await press('KeyQ', 'a')
     expect((await state(hands)).tool).toBe('FRAME')
   }

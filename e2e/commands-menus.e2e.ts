@@ -8,11 +8,11 @@ beforeEach(async () => {
   await page?.context().close()
   page = await build.open('editor&doc=capture')
   await page.waitForFunction(() => window.__quorixEditor && document.querySelector('[role=toolbar]'))
-  // the word about slow graphics would lie over the tools' menus
+  // hide toasts, because the warning about slow graphics would cover the menus of the tools
   await page.addStyleTag({ content: '.ds-toast-host { display: none }' })
 })
 
-/** Where a layer lies on the screen. */
+/** Returns the centre of a layer on the screen. */
 const at = (name: string) =>
   page.evaluate((wanted) => {
     const { engine, store } = window.__quorixEditor!
@@ -40,7 +40,7 @@ const selected = () =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ type, name }) => `${type} ${name}`))
 const undoLabel = () => page.evaluate(() => window.__quorixEditor!.store.undo.undoLabel)
 
-test('the menu at the pointer fits what lies there, and runs', async () => {
+test('the context menu fits the layers under the pointer, and its commands work', async () => {
   const { mouse, keyboard } = page
   await mouse.click(1000, 700, { button: 'right' })
   const empty = await menu()
@@ -55,13 +55,13 @@ test('the menu at the pointer fits what lies there, and runs', async () => {
   expect(entries[0]).not.toBe('-')
   expect(entries.at(-1)).not.toBe('-')
   expect(entries.join()).not.toContain('-,-')
-  // one page, no instance, no components
+  // the file has only one page and no components, so commands for them are missing
   expect(entries.join()).not.toMatch(/Move to page|Detach instance|Main component/)
   await page.getByRole('menuitem', { name: /^Group selection/ }).click()
   expect(await selected()).toEqual(['FRAME Group 1'])
   await keyboard.press('Control+Z')
 
-  // from a submenu
+  // submenus work, too
   await mouse.click(first.x, first.y, { button: 'right' })
   await page.getByRole('menuitem', { name: 'Select layer' }).hover()
   await page.getByRole('menuitemcheckbox', { name: 'Row', exact: true }).click()
@@ -73,7 +73,7 @@ test('the menu at the pointer fits what lies there, and runs', async () => {
   expect(await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!.stackMode)).toBe('VERTICAL')
 })
 
-test('an instance’s menu leads to its component, and takes back what was changed', async () => {
+test('the context menu of an instance selects its component and resets its overrides', async () => {
   page = await build.open('editor&doc=components')
   await page.waitForFunction(() => window.__quorixEditor && document.querySelector('[role=toolbar]'))
   const open = async () => {
@@ -101,17 +101,17 @@ test('an instance’s menu leads to its component, and takes back what was chang
   expect(await page.evaluate(() => window.__quorixEditor!.engine.readNode('3:1')!.opacity ?? 1)).toBe(1)
 })
 
-test('the main menu’s entries say what applies, and a properties copy changes the looks alone', async () => {
+test('the main menu disables commands that don’t apply, and pasting properties changes only the style', async () => {
   const main = page.getByRole('button', { name: 'Main menu' })
   await main.click()
   await page.getByRole('menuitem', { name: 'Object' }).hover()
   expect(await page.getByRole('menuitem', { name: /^Group selection/ }).getAttribute('aria-disabled')).toBe(
     'true',
   )
-  // its own button closes it
+  // clicking the menu's button again closes the menu
   await main.click()
   expect(await page.getByRole('menu').count()).toBe(0)
-  // and so does Escape, which gives the keyboard back to where it was
+  // Escape also closes the menu and returns the focus to the previous element
   const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
   await main.click()
   await page.getByRole('menu').waitFor()
@@ -124,7 +124,7 @@ test('the main menu’s entries say what applies, and a properties copy changes 
 
   const [first, triangle] = [await at('First'), await at('Triangle')]
   await page.mouse.click(first.x, first.y)
-  // any menu's button does so, pressed again as well
+  // the focus also returns when the menu of another button is closed
   const zoom = page.getByRole('button', { name: 'Zoom', exact: true })
   for (const close of [() => page.keyboard.press('Escape'), () => zoom.click()]) {
     await zoom.click()
@@ -142,7 +142,7 @@ test('the main menu’s entries say what applies, and a properties copy changes 
   expect([after.name, after.size, after.transform]).toEqual([before.name, before.size, before.transform])
 })
 
-test('tools remember which of their group was last, by button, menu and key', async () => {
+test('each tool group remembers the tool that was used last, chosen by button, menu or key', async () => {
   const bar = page.getByRole('toolbar', { name: 'Tools' })
   await bar.getByRole('button', { name: 'Shape tools' }).click()
   await page.getByRole('menuitemradio', { name: 'Star' }).click()
@@ -158,7 +158,7 @@ test('tools remember which of their group was last, by button, menu and key', as
   )
 })
 
-test('a path is offset live: Escape takes it back, Enter makes one step of it', async () => {
+test('offsetting a path has a live preview: Escape cancels it, Enter makes one undo step', async () => {
   const triangle = await at('Triangle')
   const size = () => page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]!.size!.x)
   await page.mouse.click(triangle.x, triangle.y)
@@ -181,7 +181,7 @@ test('a path is offset live: Escape takes it back, Enter makes one step of it', 
   expect(await size()).toBeCloseTo(start)
 })
 
-test('the interface shrinks to two cards and comes back', async () => {
+test('the minimised interface consists of two cards, and can be expanded again', async () => {
   const first = await at('First')
   await page.mouse.click(first.x, first.y)
   await page.keyboard.press('Shift+\\')
@@ -193,7 +193,7 @@ test('the interface shrinks to two cards and comes back', async () => {
   await page.getByRole('toolbar', { name: 'Tools' }).waitFor()
 })
 
-test('the rail folds into a strip, whose main menu brings it back', async () => {
+test('the navigation bar collapses into a strip, whose main menu expands it again', async () => {
   const strip = page.locator('.left-panel').getByRole('toolbar', { name: 'Navigation' })
   const fold = async () => {
     await page.getByRole('button', { name: 'Main menu' }).click()

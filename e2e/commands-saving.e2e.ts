@@ -7,7 +7,7 @@ import { editorOf, openEditor } from './editor.ts'
 let app: Application
 afterEach(() => app?.stop())
 
-test('changes that wait are told, and so is their end; a lost document comes back as a copy', async () => {
+test('the editor warns of unsaved changes and says when they are saved; a lost document is restored as a copy', async () => {
   app = await startApplication()
   const hands = await openEditor(app, 'Poster')
   const { page } = hands
@@ -16,7 +16,7 @@ test('changes that wait are told, and so is their end; a lost document comes bac
   await hands.click(600, 500)
   await keyboard.press('r')
   await hands.drag([500, 300], [600, 400])
-  // as a tab that closes does: a document whose journal goes back to its first change is whole without its snapshots
+  // Save as a closing tab does. That stores a snapshot, so the document can't be restored from its journal alone
   await page.evaluate(() => window.__quorixEditor!.flush())
   const folder = join(app.userData, 'workspace/files', hands.fileKey)
   const snapshots = () => readdirSync(folder).filter((name) => name.startsWith('snapshot-'))
@@ -29,7 +29,7 @@ test('changes that wait are told, and so is their end; a lost document comes bac
   process.kill(store, 'SIGSTOP')
   try {
     await keyboard.press('5')
-    // a busy machine's seconds are no reason to warn
+    // the warning appears only after a long delay, since saving takes seconds on a busy machine
     await page.getByRole('img', { name: /taking long to save/ }).waitFor({ timeout: 60_000 })
     await page.getByText('You have unsaved changes').waitFor()
     await page.getByRole('button', { name: 'Learn more' }).click()

@@ -5,7 +5,10 @@ import { type EditorHands, openEditor } from './editor.ts'
 let app: Application
 afterEach(() => app?.stop())
 
-/** What lies on the page, indented by depth, the front first. */
+/**
+ * Returns the names of all layers on the page from front to back, indented by depth, with the marks "locked" and
+ * "hidden".
+ */
 const layers = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -57,7 +60,7 @@ test('layers are named, ordered, locked and hidden by keys, and a button grows w
   await draw('f', [480, 60], [840, 760])
   await name('Screen')
   await write(500, 80, '9:41')
-  // a button that hugs its label
+  // auto layout around the label makes a button that grows with its text
   await write(520, 720, 'Order')
   await keyboard.press('Shift+A')
   await name('Button')
@@ -70,7 +73,7 @@ test('layers are named, ordered, locked and hidden by keys, and a button grows w
   await keyboard.press('Escape')
   await keyboard.press('Shift+Enter')
   expect(await width()).toBeGreaterThan(short + 40)
-  // a tab bar, behind everything, locked; a hidden note
+  // draw a tab bar to lock and send to the back, and a note to hide
   await draw('r', [480, 740], [840, 760])
   await draw('o', [500, 742], [516, 758])
   await draw('r', [900, 100], [960, 160])

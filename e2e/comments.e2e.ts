@@ -20,7 +20,7 @@ const placeOf = async (index = 0) => {
   const { x, y } = (await pins().nth(index).boundingBox())!
   return [Math.round(x), Math.round(y)]
 }
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 const shot = async (name: string) => {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -28,7 +28,7 @@ const shot = async (name: string) => {
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 
-test('a note is left on a frame, goes along with it, is answered, and is there after a restart', async () => {
+test('a comment on a frame moves with it, gets a reply, and is still there after a restart', async () => {
   await keys('f')
   await ed.drag([400, 200], [800, 600])
   await keys('c')
@@ -48,7 +48,7 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   await shot('composer')
   await keys('Enter')
   await expect.poll(() => pins().count()).toBe(1)
-  // the frame is still selected, but nobody means it who just wrote a comment
+  // The frame is still selected. But right after a comment Backspace must not delete it
   await keys('Backspace')
   expect(await ed.page.evaluate(() => window.__quorixEditor!.selectedNodes().length)).toBe(1)
   await shot('posted')
@@ -74,7 +74,7 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   await ed.page.getByRole('button', { name: 'tada party' }).first().click()
   await thread.getByRole('button', { name: '🎉 1 reaction' }).waitFor()
   await shot('thread')
-  // the button goes with the reaction, and the next key must not reach the frame
+  // Removing the reaction removes its button, which had the focus. The next key must not delete the frame
   await ed.page.evaluate(() => window.__quorixEditor!.engine.command('SELECT_ALL'))
   await thread.getByRole('button', { name: '🎉 1 reaction' }).click()
   await thread.getByRole('button', { name: '🎉 1 reaction' }).waitFor({ state: 'detached' })
@@ -84,7 +84,7 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   app = await app.restart()
   ed = await openEditor(app, 'Notes', ed.fileKey)
   await expect.poll(() => pins().count()).toBe(1)
-  // right after a start the keyboard may still be with the page before
+  // click instead of pressing a key, because right after a start the previous page may still have the focus
   await ed.page.getByRole('button', { name: 'Comment', exact: true }).click()
   await ed.page.getByRole('button', { name: /on phones|wide enough/ }).click()
   await ed.page.getByRole('button', { name: 'Resolve' }).click()
@@ -92,7 +92,7 @@ test('a note is left on a frame, goes along with it, is answered, and is there a
   await shot('resolved')
 })
 
-test('keys pressed in a comment, and in what it opens, never reach what lies behind', async () => {
+test('keys pressed in a comment or its menus never reach the canvas', async () => {
   const tool = () => ed.page.evaluate(() => window.__quorixEditor!.store.tool)
   const selected = () => ed.page.evaluate(() => window.__quorixEditor!.selection.length)
   const dialog = (name: string) => ed.page.getByRole('dialog', { name })
@@ -104,7 +104,7 @@ test('keys pressed in a comment, and in what it opens, never reach what lies beh
   expect(await tool()).toBe('COMMENT')
   await ed.page.getByRole('textbox', { name: 'Add a comment' }).click()
   await app.window.keyboard.type('As')
-  // put elsewhere right behind a letter, it is written on there, also after a click too many
+  // When the draft is moved right after a keystroke, typing continues in it, also after an extra click
   await ed.page.evaluate(() => {
     document.execCommand('insertText', false, ' ')
     const canvas = window.__quorixEditor!.canvas!
@@ -152,21 +152,21 @@ test('keys pressed in a comment, and in what it opens, never reach what lies beh
   await keys('Escape')
   await thread.waitFor({ state: 'detached' })
 
-  // nor do those that are for the list of threads
+  // shortcuts in the list of threads don't change layers either
   await ed.page.evaluate(() => window.__quorixEditor!.engine.command('SELECT_ALL'))
   const drawing = await ed.document()
   await ed.page.locator('.comments-row').first().focus()
   await keys('ArrowDown', 'ArrowRight', 'Control+d', '5')
   expect(await ed.document()).toEqual(drawing)
 
-  // beside the canvas they do
+  // after a choice in the panel's menu, shortcuts choose tools again
   await ed.page.getByRole('button', { name: 'Sort/Filter' }).click()
   await ed.page.getByRole('menuitemradio', { name: 'Sort by unread' }).click()
   await keys('r')
   expect(await tool()).toBe('RECTANGLE')
 })
 
-test('a comment takes keys and clicks as soon as its tab is in front again', async () => {
+test('a comment receives keys and clicks as soon as its tab is in front again', async () => {
   await keys('v', 'c')
   await ed.click(600, 300)
   const field = ed.page.getByRole('textbox', { name: 'Add a comment' })
@@ -174,7 +174,7 @@ test('a comment takes keys and clicks as soon as its tab is in front again', asy
   await app.window.keyboard.type('abx')
   const { x, y } = (await field.boundingBox())!
   const other = await openEditor(app, 'Other')
-  // the busy page can't say yet whether it got more input that was meant for this one
+  // until the blocked page responds, it is unknown whether it has received more input that was meant for this page
   const end = await work(app, other.page)
   try {
     await app.command('window.previous-tab')

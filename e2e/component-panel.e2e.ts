@@ -7,11 +7,14 @@ import { panelOf } from './panel.ts'
 let app: Application | undefined
 afterEach(() => app?.stop())
 
-/** Where the page's origin lies on the canvas, clear of the panels. */
+/** Places the page's origin on a part of the canvas that panels don't cover. */
 const CAMERA = { x: 320, y: 120, zoom: 1 }
 type Point = [number, number]
 
-/** A designer's hands: tools, mouse and keys on the canvas, names of fields and buttons in the panel. */
+/**
+ * Returns functions that work as a designer does: with tools, mouse and keyboard on the canvas, and with the fields and
+ * buttons of the panel.
+ */
 async function designer(editor: EditorHands) {
   const { page } = editor
   const { keyboard } = app!.window
@@ -33,7 +36,7 @@ async function designer(editor: EditorHands) {
         return made === before ? null : made
       })
     },
-    /** Takes the deepest layer near its upper left corner. */
+    /** Selects the deepest layer near the upper left corner of the given layer. */
     async pick(ref: string) {
       const { x, y } = await boxOf(ref)
       await keyboard.down('Control')
@@ -42,12 +45,12 @@ async function designer(editor: EditorHands) {
       await expect.poll(hands.selection).toEqual([ref])
       await hands.settled()
     },
-    /** Picks a layer by its row in the layers list. */
+    /** Selects a layer by clicking its row in the layers panel. */
     async row(name: string) {
       await page.locator('[data-ds="LayerRow"]', { hasText: name }).first().click()
       await hands.settled()
     },
-    /** Types into a field, wherever it floats. */
+    /** Types into a field, in the panel or in a popover. */
     async fill(label: string, text: string) {
       await page.getByRole('textbox', { name: label, exact: true }).fill(text)
       await keyboard.press('Enter')
@@ -58,7 +61,7 @@ async function designer(editor: EditorHands) {
       await page.getByRole('menu').getByText(item, { exact: true }).click()
       await hands.settled()
     },
-    /** The texts, symbols and shown layers of an instance. */
+    /** Returns the texts of an instance's text layers and the names of its other visible layers. */
     shows: (ref: string) =>
       page.evaluate((id) => {
         const rows = window.__quorixEditor!.engine.readNodes([id], { subtree: true })
@@ -87,7 +90,7 @@ async function designer(editor: EditorHands) {
   return hands
 }
 
-test('a set of buttons is built, used, changed, lost and found again by hand', {
+test('a component set is created, used, changed, deleted and restored through the interface', {
   timeout: 600_000,
 }, async () => {
   app = await startApplication()
@@ -99,7 +102,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await until('the faces', () => page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0))
   await hands.click(400, 500)
 
-  // two icons, and a button with one of them, a text, a badge and a place to fill
+  // create two icon components, and a button with an icon, a text, a badge and a slot
   for (const [key, x, name] of [
     ['o', 0, 'Icons/Dot'],
     ['r', 40, 'Icons/Box'],
@@ -126,7 +129,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await settled()
   await fill('Component name', 'Button')
 
-  // their properties
+  // create the component's properties
   for (const [layer, type, name] of [
     ['Save', 'text', 'Words'],
     ['Rectangle 2', 'boolean', 'Badge'],
@@ -152,7 +155,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await panel.locator('[data-property="Below"]').waitFor()
   await keyboard.press('Control+z')
 
-  // two sizes by two states
+  // create variants for two sizes and two states
   await button('Add variant').click()
   await settled()
   await button('Edit property name for Property').click()
@@ -189,7 +192,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   ])
   await shot('set')
 
-  // edited together, layers go by one property
+  // layers that are edited in several variants at once can be bound to one property together
   const last = await hands.selection()
   await button('Multi-edit variants').click()
   await page.evaluate((variant) => {
@@ -202,7 +205,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await button('Multi-edit variants').click()
   await page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), last)
 
-  // a property's layers light up in every variant; properties are dragged into another order
+  // hovering over a property highlights its layers in every variant, and dragging changes the order of properties
   await button('Select component').click()
   await settled()
   const [set] = (await hands.selection()) as [string]
@@ -221,7 +224,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
     .poll(() => panel.locator('.definition-name').allTextContents())
     .toEqual(['Size', 'State', 'More', 'Words', 'Badge', 'Icon'])
 
-  // what it is for
+  // add a description and a link to the documentation
   await button('Component configuration').click()
   await page.getByRole('textbox', { name: 'Description' }).click()
   await keyboard.type('Use ')
@@ -238,7 +241,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
     symbolLinks: [{ uri: 'https://docs.example/button' }],
   })
 
-  // ten instances
+  // create ten instances
   await pick(made['Size=Small, State=Rest']!)
   await keyboard.press('Control+c')
   await hands.click(450, 350)
@@ -254,7 +257,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   }
   const [first, sent, plain] = buttons as [string, string, string]
 
-  // another variant, words, icon and badge; the slot filled
+  // override the variant, text, icon and badge of one instance, and fill its slot
   await pick(sent)
   await panel.getByRole('combobox', { name: 'State' }).click()
   await page.getByRole('option', { name: 'Hover' }).click()
@@ -275,13 +278,13 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   const untouched = 'Button, Save, Icons/Dot, Ellipse 1, Rectangle 2, Frame 2'
   expect([await shows(sent), await shows(plain)]).toEqual([changed, untouched])
 
-  // the component changes under it
+  // a change to the component reaches the instance, whose overrides stay
   await pick(made['Size=Small, State=Hover']!)
   await hands.type('Corner radius', '8')
   await expect.poll(async () => (await node(sent)).cornerRadius).toBe(8)
   expect(await shows(sent)).toBe(changed)
 
-  // reset is one step; a detached one is a frame
+  // resetting an instance is one undo step, and a detached instance becomes a frame
   await pick(sent)
   await menu('More actions', 'Reset instance')
   expect(await shows(sent)).toBe(untouched)
@@ -291,7 +294,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await menu('More actions', 'Detach instance')
   expect((await node((await hands.selection())[0]!)).type).toBe('FRAME')
 
-  // a variant that is gone, then the whole set, brought back from an instance
+  // delete a variant, then the whole component set, and restore them from an instance
   await pick(made['Size=Small, State=Hover']!)
   await keyboard.press('Delete')
   await pick(sent)
@@ -320,7 +323,7 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   await again.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), sent)
   await expect.poll(() => again.page.getByRole('textbox', { name: 'Words' }).inputValue()).toBe('Send')
 
-  // another file takes it from its library the moment it is picked
+  // in another file, selecting a component in the picker copies it from its library
   const screen = await openEditor(app, 'Screen')
   await publishTo(again, screen)
   const user = await designer(screen)

@@ -8,7 +8,7 @@ const web = webBuild()
 
 interface Playground {
   __quorixEngine: Engine
-  /** Paints until the view is whole; answers how many frames that took. */
+  /** Draws frames until the view is complete, and returns their number. */
   painted(): Promise<number>
   open(): Promise<void>
 }
@@ -40,8 +40,8 @@ async function openRows(): Promise<Page> {
   return page
 }
 
-// counts, not times: they say the same on every computer
-test('among 2,000 instances and 10,000 users a change costs what it changes', async () => {
+// this test compares counts instead of times, because they are the same on every machine
+test('among 2,000 instances and 10,000 bound layers, the cost of a change depends only on what it affects', async () => {
   const page = await openRows()
   expect(await page.evaluate(() => window.__quorixEngine.stats())).toMatchObject({
     bodiesBuilt: 1,
@@ -54,7 +54,7 @@ test('among 2,000 instances and 10,000 users a change costs what it changes', as
       const cost = { records: [] as string[], told: 0 }
       const offs = [
         engine.on('DOCUMENT_CHANGED', (event) => {
-          // when a design was last edited is noted once a second
+          // ignore `editInfo`, the time of the last edit, which is updated once a second
           for (const { guid, editInfo, ...fields } of engine.changesOf(event))
             if (Object.keys(fields).length) cost.records.push(guid!)
         }),
@@ -95,14 +95,14 @@ test('among 2,000 instances and 10,000 users a change costs what it changes', as
   await page.context().close()
 })
 
-test('a drag in a component rebuilds the instances in view with each move, and the others once', async () => {
+test('dragging a layer in a component updates visible instances with each move, and the others once at the end', async () => {
   const page = await openRows()
   const inner = (n: number) => `I${ROWS.instance(n)};${ROWS.layer(1)}`
   const [changed, far] = [Array.from({ length: 400 }, (_, n) => inner(n * 5)), ROWS.instance(1995)]
   const corner = await page.evaluate(
     async ([refs, main, layer]) => {
       const engine = window.__quorixEngine
-      // each one's size depends on all that it shows
+      // with this, the size of each instance depends on its visible layers
       engine.setProps([main], { stackPrimarySizing: 'RESIZE_TO_FIT' })
       engine.setProps(refs, { opacity: 0.5 })
       engine.setSelection([layer])
@@ -137,7 +137,7 @@ test('a drag in a component rebuilds the instances in view with each move, and t
   await page.context().close()
 })
 
-test('what a page needs is gone with it, however often it is closed and opened', async () => {
+test('closing a page frees its memory, however often it is opened', async () => {
   const page = await openRows()
   const { start, ends, closed, purged } = await page.evaluate(
     async ([empty, ref]) => {

@@ -12,7 +12,7 @@ const web = webBuild()
 let app: Application | undefined
 afterEach(() => app?.stop())
 
-/** Where the page's origin lies on the canvas, clear of the panels. */
+/** Places the page's origin on a part of the canvas that panels don't cover. */
 const CAMERA = { x: 300, y: 140, zoom: 1 }
 
 interface Box {
@@ -22,7 +22,7 @@ interface Box {
   height: number
 }
 
-/** Eyes and hands on an editor of the real application. */
+/** Returns functions that read and use an open editor of the application. */
 function handsOn(editor: EditorHands) {
   const { page } = editor
   const { mouse, keyboard } = app!.window
@@ -48,7 +48,7 @@ function handsOn(editor: EditorHands) {
         },
         [name, args] as const,
       ),
-    /** The id of the first layer of a name below another. */
+    /** Returns the id of the first descendant of a layer that has this name. */
     find: (ref: string, name: string) =>
       page.evaluate(
         ([id, wanted]) =>
@@ -57,7 +57,7 @@ function handsOn(editor: EditorHands) {
             .find((row) => row.name === wanted)!.guid,
         [ref, name],
       ),
-    /** Selects the deepest layer under the pointer. */
+    /** Selects the given layer by clicking its centre with Control pressed, which selects the deepest layer there. */
     async pick(ref: string) {
       await keyboard.down('Control')
       await editor.click(...(await middle(ref)))
@@ -71,7 +71,7 @@ function handsOn(editor: EditorHands) {
         await mouse.up({ clickCount })
       }
     },
-    /** What the canvas shows of a part of the page while nothing is selected or pointed at. */
+    /** Returns the canvas's pixels for a part of the page, with nothing selected and the pointer elsewhere. */
     async picture({ x, y, width, height }: Box): Promise<Picture> {
       const box = { x, y, width: Math.ceil(width), height: Math.ceil(height) }
       await editor.moveTo(CAMERA.x, CAMERA.y + 500)
@@ -84,14 +84,14 @@ function handsOn(editor: EditorHands) {
             await new Promise((done) => setTimeout(done))
           const copy = new OffscreenCanvas(width, height).getContext('2d')!
           copy.drawImage(engine.canvas!, -(x + camera.x), -(y + camera.y))
-          // one text travels a hundred times faster than a list of numbers
+          // as a string, because the driver transfers it a hundred times faster than a list of numbers
           return Array.from(copy.getImageData(0, 0, width, height).data).join()
         },
         [box, CAMERA] as const,
       )
       return { ...box, pixels: pixels.split(',').map(Number) }
     },
-    /** With SHOTS set to a folder, leaves a picture of the window there to look at. */
+    /** Saves a screenshot of the window in the folder that `SHOTS` names, if it is set. */
     async shot(name: string) {
       if (!process.env.SHOTS) return
       mkdirSync(process.env.SHOTS, { recursive: true })
@@ -107,11 +107,11 @@ const colorAt = ({ pixels, width, ...box }: Picture, x: number, y: number) => {
   return (pixels[at]! << 16) | (pixels[at + 1]! << 8) | pixels[at + 2]!
 }
 
-/** How many channels differ by more than a rounding at a curved edge. */
+/** Returns how many channel values differ by more than 2, which is as much as rounding at curved edges causes. */
 const difference = ({ pixels: a }: Picture, { pixels: b }: Picture) =>
   a.filter((value, i) => Math.abs(value - b[i]!) > 2).length + Math.abs(a.length - b.length)
 
-test('two cards follow their variables through modes, an extension and a deletion, and open as they were', async () => {
+test('two cards follow their variables through modes, an extended collection and a deletion, and reopen unchanged', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Variables')
   const { page } = editor
@@ -139,7 +139,8 @@ test('two cards follow their variables through modes, an extension and a deletio
     [0xf5, 8],
     [0x1e, 16],
   ])
-  // three pixels in from a corner lie inside a radius of 8 and outside one of 16; six inside both
+  // The point 3 px from a corner is inside a corner radius of 8 but outside one of 16. The point 6 px from it is inside
+  // both
   const corner = (card: Picture) => [3, 6].map((n) => colorAt(card, card.x + n, n))
   const pageColor = colorAt(dark, 320, 0)
   expect([corner(light), corner(dark)]).toEqual([
@@ -184,7 +185,7 @@ test('two cards follow their variables through modes, an extension and a deletio
   await hands.shot('variables-reopened')
 })
 
-test('what hands change deep in a card outlives variants, swaps, pushing and detaching, and undo takes all back', async () => {
+test('overrides deep in a card survive changing variants, swapping, pushing and detaching, and can be undone', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Cards')
   const { page } = editor
@@ -203,7 +204,7 @@ test('what hands change deep in a card outlives variants, swaps, pushing and det
   const lastOfStart = await steps()
   const button = await find(first, 'Button')
 
-  // into the card, into the button, into the words
+  // double clicks select first the button in the card, then its label, and then edit the text
   const label = await find(first, 'Label')
   for (const inside of [button, label, label]) {
     await hands.doubleClick(label)
@@ -284,7 +285,7 @@ test('what hands change deep in a card outlives variants, swaps, pushing and det
   expect(await encoded()).toEqual(start)
 })
 
-test('a layer dragged over instances goes into the slot where it is dropped, and leaves the others as they were', async () => {
+test('a layer dragged over instances goes into the slot where it is dropped, and changes no other instance', async () => {
   const page = await openSample(web, 'empty')
   const [first, second] = await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -326,7 +327,7 @@ test('a layer dragged over instances goes into the slot where it is dropped, and
   await go(160, 210)
   await page.mouse.down()
   await go(200, 50)
-  // moves are handled once a frame
+  // drags are processed once per frame
   await expect.poll(() => inside(first)).toEqual(['Card', 'More', 'Dot'])
   await go(350, 50)
   await page.mouse.up()

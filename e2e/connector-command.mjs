@@ -1,4 +1,7 @@
-/** An outside server that is started as a command. It can be told to end, and then knows nobody any more. */
+/**
+ * An external tool server that runs as a command. Its tool `end` ends the process, so that a new one without any
+ * sessions must be started.
+ */
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 

@@ -1,4 +1,7 @@
-/** Outside servers with tools, as people add them: made with the protocol's own package, so that they know nothing of us. */
+/**
+ * External tool servers, as users connect them. They are built with the protocol's official package, and share no code
+ * with the application.
+ */
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { Server as HttpServer, IncomingMessage, ServerResponse } from 'node:http'
@@ -15,7 +18,7 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprot
 const PAGE = 100
 const TOOLS = 250
 
-/** Its tools come in pages; each answers with its own name. */
+/** A server whose list of tools has several pages. Each tool returns its own name. */
 function toolServer(): Server {
   const server = new Server({ name: 'tickets', version: '1' }, { capabilities: { tools: {} } })
   server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {
@@ -33,7 +36,7 @@ function toolServer(): Server {
   return server
 }
 
-/** Renews what it gave, which the package's own doesn't. */
+/** An account provider that also renews tokens, which the package's provider doesn't. */
 class Accounts extends DemoInMemoryAuthProvider {
   renewals = 0
   readonly #known = this as unknown as {
@@ -47,7 +50,7 @@ class Accounts extends DemoInMemoryAuthProvider {
   }
 
   override async exchangeRefreshToken(client: { client_id: string }, refreshToken: string) {
-    // each is good for once, as with careful services
+    // each refresh token works only once, as with careful services
     if (refreshToken !== `r${this.renewals}`) throw new Error('used before')
     const token = randomUUID()
     const expiresAt = Date.now() + 3_600_000
@@ -73,12 +76,12 @@ class Accounts extends DemoInMemoryAuthProvider {
 export interface ConnectorServer {
   url: string
   accounts: Accounts
-  /** It has forgotten all its clients. */
+  /** Forgets all sessions, as a restarted server does. */
   restart(): void
   stop(): void
 }
 
-/** At an address that wants a sign-in. */
+/** Starts a tool server over HTTP that requires users to sign in. */
 export async function startConnector(): Promise<ConnectorServer> {
   const app = createMcpExpressApp()
   const http = app.listen(0, '127.0.0.1') as HttpServer

@@ -19,7 +19,7 @@ afterAll(async () => {
 const call = (email: string, method: string, path: string, body?: object) =>
   callsOf(cloud.origin, email)(method, path, body)
 
-test('an admin settles people in the console, over the real service', async () => {
+test('an admin manages people in the console, with the real service', async () => {
   app = await startAs('Ada', cloud.origin)
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
@@ -36,25 +36,25 @@ test('an admin settles people in the console, over the real service', async () =
   await home.getByRole('dialog').getByRole('button', { name: 'Create organization' }).click()
   await press('Admin')
 
-  // an address counts once, however it is written
+  // the same email address in other letter case counts only once
   await area('People')
   await press('Add people')
   await home
     .getByRole('textbox', { name: 'Emails' })
     .fill('ben@example.com, BEN@example.com, eve@example.com')
   await press('Add people')
-  // this service has no mail server
+  // this service has no mail server, so the console says that no email was sent
   await home.getByText(/^Invited, but no email went out to \S+ and \S+. They find/).waitFor()
   await row('eve@example.com').waitFor()
 
-  // the last admin can't step down; who is removed is gone
+  // the last admin can't become a member, and a removed person disappears from the list
   await choose('ada@example.com', 'Make member')
   await home.getByText('An organization needs at least one admin').waitFor()
   await choose('eve@example.com', 'Remove from organization')
   await press('Remove')
   await row('eve@example.com').waitFor({ state: 'detached' })
 
-  // somebody asks for a seat from elsewhere
+  // another member requests a seat from elsewhere
   const { orgs } = await call('ada@example.com', 'GET', '/orgs')
   const org = `/orgs/${orgs[0].id}`
   const carol = { emails: ['carol@example.com'], role: 'member', seat: 'view' }
@@ -70,7 +70,7 @@ test('an admin settles people in the console, over the real service', async () =
   await row('Approved a seat request').waitFor()
   await row('Removed a member').waitFor()
 
-  // what another admin does shows here by itself, to the end of her own time as an admin
+  // changes by another admin appear without reloading, even the one that removes this admin's own rights
   const { items } = await call('ada@example.com', 'GET', `${org}/admin/people`)
   const idOf = (email: string) => items.find((person: { email: string }) => person.email === email).id
   const become = (who: string, email: string, role: string) =>
@@ -79,7 +79,7 @@ test('an admin settles people in the console, over the real service', async () =
   await area('People')
   await row('carol@example.com').getByText('Admin').waitFor()
 
-  // each saves what she changed, however old the rest of her dialog is
+  // each admin saves only the settings that she changed, even if her dialog shows older values for the others
   await joinOrganizations(cloud.origin, 'ben@example.com')
   const carols = (method: string, path: string, body: object) =>
     call('carol@example.com', method, `${org}/admin/${path}`, body)
@@ -121,7 +121,7 @@ test('an admin settles people in the console, over the real service', async () =
   await home.getByRole('tab', { name: 'People' }).waitFor()
 })
 
-test('proves a domain, lets an identity provider manage people, and closes a network', async () => {
+test('an admin verifies a domain, connects an identity provider and restricts network access', async () => {
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const ada = (method: string, path: string, body?: object) => call('ada@example.com', method, path, body)
@@ -131,7 +131,7 @@ test('proves a domain, lets an identity provider manage people, and closes a net
   await press('Change: Domains')
   const domain = home.getByRole('textbox', { name: 'Domain' })
   await domain.fill('https://Example.com/')
-  // in a line with a button of its own Enter adds, and the next line may follow
+  // Enter in the field adds the line, as its button does, and leaves an empty line for the next domain
   await domain.press('Enter')
   await press('Verify')
   expect(await domain.inputValue()).toBe('')
@@ -169,7 +169,7 @@ test('proves a domain, lets an identity provider manage people, and closes a net
   await area('People')
   await grace.waitFor({ state: 'detached' })
 
-  // a new policy stands before what she reads of files, and she agrees without leaving the console
+  // a new policy blocks the parts of the console that show files until she has agreed to it there
   await ada('PUT', `${org}/admin/governance`, { governancePlus: true })
   const policy = { title: 'Care', text: 'Be careful.', audience: 'members', cadence: 'once' }
   await ada('POST', `${org}/admin/policies`, policy)
@@ -178,7 +178,7 @@ test('proves a domain, lets an identity provider manage people, and closes a net
   await press('Agree')
   await home.locator('.admin-failure').waitFor({ state: 'detached' })
 
-  // a range that was tested since yesterday
+  // add an IP range and set the clock, so that it has been in test mode for more than a day
   const clock = (ahead: number) => ada('POST', '/dev/clock', { ahead })
   await clock(-25 * 3_600_000)
   await ada('POST', `${org}/admin/network-ranges`, { cidr: '127.0.0.0/16' })
@@ -196,13 +196,13 @@ test('proves a domain, lets an identity provider manage people, and closes a net
   await ada('GET', '/me')
 })
 
-test('leaves an organisation with whoever is taken out of it', async () => {
+test('a removed member no longer sees the organisation', async () => {
   const home = await app.frame('files')
   const carol = (method: string, path: string, body?: object) => call('carol@example.com', method, path, body)
   const admin = `/orgs/${(await carol('GET', '/orgs')).orgs[0].id}/admin`
   const { items } = await carol('GET', `${admin}/people`)
   const ada = items.find(({ email }: { email: string }) => email === 'ada@example.com')
-  // its network is open to everybody again
+  // disable the network rules, which blocked other addresses
   await carol('PUT', `${admin}/governance`, { governancePlus: false })
   await carol('POST', `${admin}/people/remove`, { userIds: [ada.id] })
   await home.getByRole('button', { name: 'My team' }).waitFor()

@@ -9,7 +9,7 @@ beforeAll(async () => {
   await page.waitForFunction(() => window.__quorixEditor)
 })
 
-test('writes of panels are one undo step each, and what fails is taken back whole', async () => {
+test('each edit by a panel is one undo step, and a failed edit is reverted completely', async () => {
   const result = await page.evaluate(() => {
     const ed = window.__quorixEditor!
     const ref = ed.getTree().nodes.get(ed.store.page)!.children[0]!
@@ -17,11 +17,11 @@ test('writes of panels are one undo step each, and what fails is taken back whol
     const seen: Record<string, unknown> = { first: look() }
     const write = (fields: Record<string, unknown>) => ed.engine.setProps([ref], fields)
 
-    // a slider: live values, then the last
+    // dragging a slider writes values live, and then the final one
     for (const opacity of [0.8, 0.6, 0.4]) ed.edit('Opacity', { final: false }, () => write({ opacity }))
     ed.edit('Opacity', { final: true }, () => write({ opacity: 0.2 }))
     seen.slid = look()
-    // a part that uses another
+    // a batch that contains another edit is still one undo step
     ed.batch('Both', () => {
       write({ name: 'Renamed' })
       ed.setProps([ref], { opacity: 0.9 }, 'Inner')
@@ -58,10 +58,10 @@ test('writes of panels are one undo step each, and what fails is taken back whol
   })
 })
 
-test('the layer list follows an edit without being built again, and rests during a press', async () => {
+test('the layer list is updated after an edit without being rebuilt, and not while a mouse button is pressed', async () => {
   const result = await page.evaluate(async () => {
     const ed = window.__quorixEditor!
-    // what was asked for before it has been drawn by then
+    // `setTimeout` runs after the frame, so everything that was requested before has been drawn
     const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
     let calls = 0
     ed.subscribeTree(() => calls++)

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { openSample, webBuild } from './web.ts'
 
-// What designers do every day, by mouse and keys: nothing lands where it wasn't meant.
+// Everyday work of designers with mouse and keyboard. Layers must end up exactly where the user means them to.
 
 const web = webBuild()
 
-test('screens, pasted photos and new variables stay what and where somebody meant', async () => {
+test('screens, pasted photos and new variables stay where the user put them', async () => {
   const page = await openSample(web, 'empty')
   const drag = async (key: string, from: [number, number], to: [number, number]) => {
     await page.keyboard.press(key)
@@ -52,14 +52,14 @@ test('screens, pasted photos and new variables stay what and where somebody mean
       clipboardData.items.add(new File([photo], `${i}.png`, { type: 'image/png' }))
     }
     document.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    // while they are read
+    // select another layer while the pasted images are still being read
     ed.engine.setSelection([screen])
     const meanwhile = isAsked()
-    // as a tab that closes meanwhile does
+    // save as a tab does when it is closed meanwhile
     await ed.flush('leave')
     return [before, meanwhile]
   }, screen)
-  // a browser's tab can't wait: it asks
+  // a browser tab can't delay closing, so it asks for confirmation while images are being read
   expect(asks).toEqual([false, true])
   const lies = () =>
     page.evaluate((screen) => {

@@ -7,8 +7,8 @@ import { webBuild } from './web.ts'
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 /**
- * Structures that stay on purpose: a card's or tab's name is its title alone, and the buttons on it are
- * short cuts to what its menu and keys do as well.
+ * Accessibility rules that some elements break on purpose, with the selectors of these elements. The accessible name of
+ * a card or tab is only its title, and the buttons on it are shortcuts for commands that its menu and keys also offer.
  */
 const INTENDED: Readonly<Record<string, string>> = {
   'label-content-name-mismatch': '[data-ds="FileCard"], [data-ds="FolderCard"], [data-profile]',
@@ -18,7 +18,7 @@ const INTENDED: Readonly<Record<string, string>> = {
 
 const web = webBuild()
 
-/** Runs in the page: what is serious and not intended, as lines to read. */
+/** Runs in the page. Returns a line for each serious accessibility problem that isn't in `intended`. */
 async function check(intended: Readonly<Record<string, string>>): Promise<string[]> {
   const { axe } = window as unknown as { axe: { run(): Promise<AxeResults> } }
   const { violations } = await axe.run()

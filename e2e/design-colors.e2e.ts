@@ -17,7 +17,7 @@ const boxOf = async (locator: Locator) => {
 }
 const hex = () => page.getByTestId('solid').getByRole('textbox', { name: 'Hex' })
 
-it('drags over the square live, with one final value or none', async () => {
+it('dragging in the colour area changes the colour live, and reports one final value or none', async () => {
   const square = page.getByTestId('solid').getByRole('slider', { name: 'Color picker reticle' })
   const box = await boxOf(square)
   const before = await hex().inputValue()
@@ -36,7 +36,7 @@ it('drags over the square live, with one final value or none', async () => {
   expect(await hex().inputValue()).toBe('000000')
   expect((await log()).filter((line) => line.endsWith('!'))).toHaveLength(2)
 
-  // black has no hue of its own: the slider keeps it, and it comes back with the brightness
+  // Black has no hue, but the slider keeps the previous one, which applies again when the colour gets brighter
   const hue = page.getByTestId('solid').getByRole('slider', { name: 'Hue' })
   const kept = await hue.getAttribute('aria-valuetext')
   expect(kept).not.toBe('0°')
@@ -81,7 +81,7 @@ it.each(['FFFFFF', '000000'])(
   },
 )
 
-it('drops a gradient’s stop beside the one it is dragged onto', async () => {
+it('a gradient stop dragged onto another one is placed next to it', async () => {
   const gradient = page.getByTestId('gradient')
   const stops = gradient.getByRole('button', { name: /^Stop at/ })
   const [first, second] = [await boxOf(stops.nth(0)), await boxOf(stops.nth(1))]
@@ -94,7 +94,7 @@ it('drops a gradient’s stop beside the one it is dragged onto', async () => {
   const places = await stops.evaluateAll((elements) => elements.map((element) => element.style.left))
   expect(places[0]).not.toBe(places[1])
 
-  // a press on the bar adds a stop, and Escape takes it away again
+  // pressing on the gradient's bar adds a stop, and Escape during the drag removes it
   const bar = await boxOf(gradient.locator('.ds-stop-track'))
   await page.mouse.move(bar.x + 60, bar.y + 10)
   await page.mouse.down()
@@ -104,7 +104,7 @@ it('drops a gradient’s stop beside the one it is dragged onto', async () => {
   await page.mouse.up()
   expect(await stops.count()).toBe(3)
 
-  // the keys stay with a stop that passes another, and find one when theirs is gone
+  // the focus stays on a stop that is moved past another one, and goes to the next stop when the focused one is deleted
   await stops.nth(0).focus()
   const place = () => page.evaluate(() => (document.activeElement as HTMLElement).style.left)
   const start = Number.parseFloat(await place())
@@ -115,7 +115,7 @@ it('drops a gradient’s stop beside the one it is dragged onto', async () => {
   expect(await stops.nth(1).evaluate((element) => element === document.activeElement)).toBe(true)
 })
 
-it('shows colours also where the system forces its own on all pages', async () => {
+it('shows colours even if the system forces its own colours on all pages', async () => {
   const chip = page.locator('.ds-swatch > span').first()
   const before = await chip.screenshot()
   await page.emulateMedia({ forcedColors: 'active' })

@@ -14,7 +14,7 @@ it('scrolls, selects and searches 50,000 rows with a handful of elements', async
   await page.mouse.wheel(0, 320 * 100 + 64)
   await page.waitForFunction(() => document.querySelector('[data-id="1005"]'))
   expect(await rows(page).count()).toBeLessThan(50)
-  // the frame's own row stays on top while its layers scroll by
+  // the row of the frame stays at the top while its layers are scrolled
   const pinned = list.locator('[data-stuck] [data-id="1000"]')
   const [head, view] = [await pinned.boundingBox(), await list.boundingBox()]
   expect(head?.y).toBe(view?.y)
@@ -23,7 +23,7 @@ it('scrolls, selects and searches 50,000 rows with a handful of elements', async
   await page.locator('[data-id="1008"]').click({ modifiers: ['Shift'] })
   expect(await page.getByTestId('selected').innerText()).toBe('5')
 
-  // the thumb takes the list from one end to the other
+  // dragging the scrollbar's thumb scrolls from one end of the list to the other
   const thumb = await list.locator('[data-scrollbar="y"] > div').boundingBox()
   if (!thumb || !view) throw new Error('no scrollbar')
   expect(thumb.height).toBe(20)
@@ -40,7 +40,7 @@ it('scrolls, selects and searches 50,000 rows with a handful of elements', async
   expect(await rows(page).innerText()).toContain('Frame 4321')
 })
 
-it('moves through a grid by the places of its cards and catches them with a marquee', async () => {
+it('arrow keys follow the positions of cards in a grid, and a selection rectangle selects them', async () => {
   const page = await openControls(web, 'Files')
   const selected = () => page.getByTestId('selected').innerText()
   await page.getByRole('option', { name: 'Design system' }).first().click()
@@ -61,7 +61,7 @@ it('moves through a grid by the places of its cards and catches them with a marq
   const first = await page.getByRole('option', { name: 'Design system' }).first().boundingBox()
   const second = await page.getByRole('option', { name: 'Onboarding' }).first().boundingBox()
   if (!first || !second) throw new Error('no cards')
-  // starts in the gap between two cards
+  // the selection rectangle starts in the gap between two cards
   await page.mouse.move(first.x + first.width + 8, first.y + 20)
   await page.mouse.down()
   await page.mouse.move(second.x + 10, second.y + 40, { steps: 5 })

@@ -33,7 +33,7 @@ describe('a menu by keys', () => {
     expect(await page.locator(MENU).count()).toBe(3)
     await press('ArrowLeft', 'ArrowLeft')
     expect(await page.locator(MENU).count()).toBe(1)
-    // typing finds items; the same letter again walks on
+    // typing a letter highlights an item that starts with it, and the same letter again goes to the next one
     await press('p')
     expect(await highlighted()).toEqual(['Plugins'])
     await press('p')
@@ -48,7 +48,7 @@ describe('a menu by keys', () => {
     expect(await log()).toBe('grid')
   })
 
-  it('has the keyboard also where the system asks for less motion', async () => {
+  it('works with the keyboard even if the system reduces motion', async () => {
     await page.emulateMedia({ reducedMotion: 'reduce' })
     await page.getByRole('button', { name: 'Menu', exact: true }).click()
     await press('ArrowDown')
@@ -64,8 +64,8 @@ describe('a menu by the pointer', () => {
     const submenu = page.locator('[data-menu-parent]')
     await submenu.waitFor()
     const target = await centre(submenu.getByRole('menuitem').last())
-    // the straight way to the submenu's last item crosses the items below the opener
-    // at once: on a busy machine the hand would rest on them on the way
+    // The direct path to the submenu's last item crosses other items. All moves are sent in one call, since the pointer
+    // would rest on those items on a busy machine
     await page.evaluate(
       ([from, to]) => {
         for (let step = 1, over = document.elementFromPoint(from.x, from.y); step <= 12; step++) {
@@ -82,7 +82,7 @@ describe('a menu by the pointer', () => {
       [opener, target] as const,
     )
     await page.mouse.move(target.x, target.y)
-    // also after the time that the items on the way were given
+    // the submenu must stay open longer than the delay after which a crossed item would replace it
     await page.waitForTimeout(400)
     expect(await submenu.count()).toBe(1)
     expect(await submenu.getAttribute('aria-label')).toBe('Select layer')
@@ -121,7 +121,7 @@ describe('a menu by the pointer', () => {
       await page.locator(MENU).first().waitFor()
       await press('s', 'ArrowRight', 'ArrowRight')
       await page.waitForFunction((menu) => document.querySelectorAll(menu).length === 3, MENU)
-      // none lies on another one
+      // the menus don't overlap: together they are not wider than the window
       let taken = 0
       for (const panel of await page.locator(MENU).all()) {
         const { box } = await centre(panel)
@@ -155,11 +155,11 @@ describe('a menu by the pointer', () => {
 })
 
 describe('a select field', () => {
-  it('previews what rests highlighted and ends the preview once', async () => {
+  it('previews the highlighted option after a moment, and ends the preview once', async () => {
     const field = page.getByRole('combobox', { name: 'Font' }).first()
     await field.focus()
     await press('Enter')
-    // the chosen option lies over the field
+    // the list opens so that the selected option covers the field
     const [option, trigger] = [await centre(page.getByRole('option', { name: 'Inter' })), await centre(field)]
     expect(Math.abs(option.y - trigger.y)).toBeLessThanOrEqual(1)
     await press('ArrowDown')

@@ -29,14 +29,14 @@ it('scrubs past the window’s edge and reports one final value', async () => {
   const lines = await log()
   expect(await finals()).toHaveLength(1)
   expect(lines.at(-1)).toMatch(/^scrub!:\d+$/)
-  // 1,280 px of window are 640 steps at most: only a locked pointer gets further
+  // The window is 1,280 px wide, which allows at most 640 steps. Only a locked pointer can go further
   const value = Number(lines.at(-1)?.split(':')[1])
   expect(value).toBeGreaterThan(240 + 640)
   const prefix = page.getByTestId('width').locator('[data-ds-scrub-handle]')
   expect(await prefix.evaluate((element) => (element as HTMLElement).style.cursor)).toBe('')
 })
 
-it('gives a scrub up with Escape, and takes a press without travel as a click', async () => {
+it('Escape cancels dragging a number, and a press without movement is a click', async () => {
   const at = await handle('width')
   await page.mouse.move(at.x, at.y)
   await page.mouse.down()
@@ -51,7 +51,7 @@ it('gives a scrub up with Escape, and takes a press without travel as a click', 
   expect(await field().evaluate((element) => element === document.activeElement)).toBe(true)
   expect((await log()).at(-1)).toBe('cancel')
 
-  // a drag goes on from what was typed
+  // dragging continues from the value that was typed
   await page.keyboard.type('100')
   await page.mouse.move(at.x, at.y)
   await page.mouse.down()
@@ -61,7 +61,7 @@ it('gives a scrub up with Escape, and takes a press without travel as a click', 
   expect(Number(await field().inputValue())).toBeCloseTo(110, -1)
 })
 
-it('takes expressions, steps and the wheel, each with one final value', async () => {
+it('accepts expressions, arrow keys and the wheel, each with one final value', async () => {
   await field().click()
   await page.keyboard.type('10+5*2')
   await page.keyboard.press('Enter')
@@ -77,7 +77,7 @@ it('takes expressions, steps and the wheel, each with one final value', async ()
   expect(await log()).toEqual(['type!:20', 'type!:10', 'step!:20'])
 
   await field().hover()
-  // in one go, however busy the machine is
+  // all three wheel events in one call, so that no delay of a busy machine separates them
   await field().evaluate((element) => {
     const turn = { deltaY: -10, bubbles: true, cancelable: true }
     for (let turns = 0; turns < 3; turns++) element.dispatchEvent(new WheelEvent('wheel', turn))
@@ -86,13 +86,13 @@ it('takes expressions, steps and the wheel, each with one final value', async ()
     document.querySelector('[data-testid="log"]')?.textContent?.includes('scrub!'),
   )
   expect((await finals()).slice(3)).toEqual(['scrub!:35'])
-  // what is typed replaces a value that came while the field had the focus
+  // typing replaces the value, also if it changed while the field had the focus
   await page.keyboard.type('7')
   await page.keyboard.press('Enter')
   expect(await field().inputValue()).toBe('7')
 })
 
-it('changes items that differ each from its own value', async () => {
+it('changes different values relative to each of them', async () => {
   const mixed = page.getByTestId('mixed').getByRole('textbox')
   expect(await mixed.getAttribute('placeholder')).toBe('Mixed')
   await mixed.click()
@@ -103,7 +103,7 @@ it('changes items that differ each from its own value', async () => {
   expect(await log()).toEqual(['each:10,14', 'step:-1'])
 })
 
-it('steps the number under the caret inside a list', async () => {
+it('arrow keys change the number at the caret in a list', async () => {
   const list = page.getByTestId('padding').getByRole('textbox')
   await list.click()
   await list.evaluate((element: HTMLInputElement) => element.setSelectionRange(5, 5))

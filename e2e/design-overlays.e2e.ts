@@ -14,7 +14,7 @@ const focused = () => page.evaluate(() => document.activeElement?.textContent)
 
 it('commits a dialog’s field and clicks its main action with one Enter', async () => {
   await page.getByRole('button', { name: 'Dialog', exact: true }).click()
-  // the field has the focus from the start
+  // the field has the focus when the dialog opens
   await page.keyboard.type('Card')
   await page.keyboard.press('Enter')
   await dialog().waitFor({ state: 'detached' })
@@ -22,7 +22,7 @@ it('commits a dialog’s field and clicks its main action with one Enter', async
   await page.keyboard.press('Enter')
   expect(await dialog().getByRole('textbox').inputValue()).toBe('Card')
 
-  // Tab stays inside, Escape first drops what was typed and then closes
+  // Tab stays inside the dialog. The first Escape discards the typed text, and the second one closes the dialog
   for (let stop = 0; stop < 4; stop++) await page.keyboard.press('Tab')
   expect(
     await dialog()
@@ -34,7 +34,7 @@ it('commits a dialog’s field and clicks its main action with one Enter', async
   expect(await dialog().getByRole('textbox').inputValue()).toBe('Card')
   await page.keyboard.press('Escape')
   await dialog().waitFor({ state: 'detached' })
-  // with nothing typed, at once
+  // if nothing was typed, the first Escape closes the dialog
   await page.getByRole('button', { name: 'Dialog', exact: true }).click()
   await page.keyboard.press('Escape')
   await dialog().waitFor({ state: 'detached' })
@@ -55,7 +55,7 @@ it('drags a dialog by its title, never out of the window, and closes it by the s
   expect(await dialog().boundingBox()).toEqual(before)
 })
 
-it('closes a popover by a press elsewhere, and by its own button only once', async () => {
+it('a click outside closes a popover, and its own button toggles it only once', async () => {
   const popover = page.locator('[data-ds="Popover"]:not([data-static])')
   const button = page.getByRole('button', { name: 'Popover' })
   await button.click()
@@ -66,14 +66,14 @@ it('closes a popover by a press elsewhere, and by its own button only once', asy
   const field = popover.getByRole('textbox')
   await field.click()
   expect(await popover.count()).toBe(1)
-  // the keys stay inside: its close button and its field
+  // Tab stays inside the popover and moves between its close button and its field
   await page.keyboard.press('Tab')
   await page.keyboard.press('Tab')
   expect(await field.evaluate((element) => element === document.activeElement)).toBe(true)
   await page.keyboard.type('Card')
   await page.mouse.click(5, 500)
   expect(await popover.count()).toBe(0)
-  // what was typed holds, as after any press elsewhere
+  // clicking outside the popover kept what was typed
   await button.click()
   expect(await popover.getByRole('textbox').inputValue()).toBe('Card')
 })

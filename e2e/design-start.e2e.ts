@@ -4,7 +4,7 @@ import { openControls, webBuild } from './web.ts'
 
 const web = webBuild()
 
-/** Opens a page whose style sheet and code arrive only when the answer is called. */
+/** Opens a page, but holds its style sheet and code back until `release` is called. */
 async function openSlowly(
   context: BrowserContext,
   query: string,
@@ -29,13 +29,13 @@ const background = (page: Page) =>
 it('paints the first frame in the right theme while the style sheet is still on its way', async () => {
   const context = await web.browser.newContext({ colorScheme: 'dark' })
   const { page, release } = await openSlowly(context, 'gallery')
-  // a page that waited for its style sheet would show nothing yet
+  // if the page waited for its style sheet, it wouldn't have painted anything yet
   await page.waitForFunction(() => performance.getEntriesByName('first-paint').length > 0, null, {
     polling: 20,
   })
   expect(await background(page)).toBe('rgb(44, 44, 44)')
 
-  // a stored choice wins over the system, and Turkish is there from the first rendered frame
+  // the stored theme takes precedence over the system's, and the first rendered frame is already in Turkish
   await page.evaluate(() => {
     localStorage.setItem('quorix-theme', 'light')
     localStorage.setItem('quorix-locale', 'tr')
@@ -58,7 +58,7 @@ it('paints the first frame in the right theme while the style sheet is still on 
   await context.close()
 })
 
-it('starts a presentation on a phone edge to edge, in the colour it had last', async () => {
+it('a presentation on a phone fills the screen and starts in its last colour', async () => {
   const context = await web.browser.newContext({
     isMobile: true,
     hasTouch: true,
@@ -82,14 +82,14 @@ it('starts a presentation on a phone edge to edge, in the colour it had last', a
     'width=device-width, initial-scale=1, viewport-fit=cover',
     1,
   ])
-  // a file without a colour, and one whose name can't be read, start white
+  // if a file has no stored colour or its name can't be read, the page starts white
   expect((await start('present&file=%E0%A4%A'))[0]).toBe('rgb(255, 255, 255)')
-  // with bars around it there is a stage
+  // with visible controls, the page starts with the dark background around the prototype
   expect(await start('present&file=a%20b&hide-ui=0')).toEqual(['rgb(30, 30, 30)', expect.anything(), 0])
   await context.close()
 })
 
-it('carries a change of theme, contrast and language to every open page', async () => {
+it('changes of theme, contrast and language reach every open page', async () => {
   const context = await web.browser.newContext()
   const open = async () => {
     const page = await context.newPage()

@@ -2,7 +2,7 @@ import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 
 type Fields = Partial<EngineNodeChange>
 
-/** One layer of a small design, as the engine's fields and as the CSS that means the same. */
+/** A layer of a generated design, both as the engine's fields and as equivalent CSS. */
 export interface Design {
   fields: Fields
   css: string
@@ -21,13 +21,16 @@ const JUSTIFY = {
   SPACE_AROUND: 'space-around',
 } as const
 
-/** Grows a design from a seed: rows, columns, wrapped rows, grids and texts in one another. */
+/** Generates a random design of nested rows, columns, wrapped rows, grids and texts. */
 export function growDesign(random: () => number): Design {
   const pick = <T>(...of: readonly T[]): T => of[Math.floor(random() * of.length)]
   const whole = (from: number, to: number) => Math.floor(from + random() * (to - from + 1))
   const words = (count: number) => Array.from({ length: count }, () => pick(...WORDS)).join(' ')
 
-  /** `room`: the parent has a width of its own, so that something can fill it. */
+  /**
+   * Generates a random child. `room` and `high` say whether the parent's width and height are independent of its
+   * children, so that a child can fill them.
+   */
   function child(depth: number, flow: 'HORIZONTAL' | 'VERTICAL', room: boolean, high: boolean): Design {
     const kind = depth > 2 ? pick('box', 'text') : pick('box', 'text', 'text', 'frame')
     const alongRoom = flow === 'HORIZONTAL' ? room : high
@@ -60,7 +63,7 @@ export function growDesign(random: () => number): Design {
     return { fields: { ...fields, type: 'ROUNDED_RECTANGLE', size }, css, children: [] }
   }
 
-  /** Plain words, runs of two styles, a list, or Hebrew in Latin. */
+  /** Returns random text: plain, with two styles, as a list, or with Hebrew between Latin words. */
   function content(fontSize: number): Fields['textData'] {
     const kind = pick('plain', 'plain', 'runs', 'list', 'Hebrew')
     if (kind === 'Hebrew')
@@ -115,12 +118,13 @@ export function growDesign(random: () => number): Design {
     const wraps = row && (fixedX || fillsX) && random() < 0.3
     const size = { x: whole(160, 420), y: whole(120, 320) }
     const gap = whole(0, 16)
-    // In CSS a padding adds to the share of what fills, here it is part of it
+    // In CSS, padding is added to the share of space that a growing child gets. In this engine it is included, so such
+    // children have no padding
     const most = fields.stackChildPrimaryGrow ? 0 : 20
     const [left, top, right, bottom] = [whole(0, most), whole(0, most), whole(0, most), whole(0, most)]
     const align = pick('MIN', 'CENTER', 'MAX', ...(row && !wraps ? (['BASELINE'] as const) : []))
     const justify = pick(...(Object.keys(JUSTIFY) as (keyof typeof JUSTIFY)[]), 'MIN' as const)
-    // Spread things have no gap while the frame hugs them, and neither have those in the CSS
+    // Children that are spread over the frame have no gap while the frame hugs them, and neither do they in the CSS
     const spread = justify.startsWith('SPACE')
     const wide = fixedX || fillsX
     const high = fixedY || fillsY

@@ -1,4 +1,7 @@
-/** A small design for developers: a card in a row layout, a bound colour, a gradient stroke, an icon, a button. */
+/**
+ * A small design for tests of Dev Mode: a card in a row, a colour bound to a variable, a gradient stroke, an icon and a
+ * button.
+ */
 import type { EngineMessage, EngineNodeChange } from '../src/shared/schema/index.ts'
 
 type Fields = Partial<EngineNodeChange>
@@ -35,7 +38,7 @@ const flow: Fields = {
   stackCounterSizing: 'FIXED',
 }
 
-/** Ids of its layers on the page. */
+/** The ids of the design's layers. */
 export const DESIGN = {
   screen: '7:1',
   card: '7:2',
