@@ -126,6 +126,7 @@ export class TextBlock {
   }
 }
 
+/** Returns the shaped pieces on a line. For an empty line, returns the style of its paragraph's first character. */
 function* piecesOn(paragraph: Paragraph, line: BrokenLine): Iterable<Type> {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to

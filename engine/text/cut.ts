@@ -3,9 +3,9 @@ import type { Shaped } from './harfbuzz.ts'
 import type { Piece, ShapeCache } from './items.ts'
 
 /**
- * Returns the glyphs for a part of a shaped piece, for example when a line breaks within it. Returns null if the part
- * must be shaped again because its glyphs would differ. With `hangs`, the part consists of trailing spaces, whose
- * glyphs never change.
+ * Returns the glyphs for a part of a shaped piece of text, for example when a line breaks within it. Returns null if
+ * the part must be shaped again, because its glyphs would differ. `hangs` is set for trailing spaces that overhang the
+ * line, whose glyphs never change.
  */
 export function cutShaped(
   cache: ShapeCache,

@@ -58,7 +58,7 @@ function underlines(cache: ShapeCache, slice: Slice, line: TextLine, index: numb
   const { under, kind } = decoration
   const thickness =
     decoration.thickness ?? Math.max(1, (under ? metrics.underlineThickness : metrics.strikeThickness) * size)
-  // Fonts give the middle of a strikethrough, but an underline's offset set by the user is its upper edge
+  // Fonts give the middle of the line, but an offset set by the user is the underline's upper edge
   const y = under
     ? line.baseline + (decoration.offset ?? metrics.underlineOffset * size - thickness / 2)
     : line.baseline - metrics.strikeOffset * size - thickness / 2

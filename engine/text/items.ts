@@ -91,6 +91,7 @@ export interface Levels {
 
 const LEFT_TO_RIGHT: Levels = { levels: null, rtl: false }
 
+/** Returns the direction of a paragraph and of the text in it, by the Unicode bidirectional algorithm. */
 export function directionOf(paragraph: string, intent: 'AUTO' | 'LTR' | 'RTL'): Levels {
   if (intent !== 'RTL' && !runsRightToLeft(paragraph)) return LEFT_TO_RIGHT
   const asked = intent === 'AUTO' ? undefined : intent === 'RTL' ? 'rtl' : 'ltr'
@@ -257,7 +258,7 @@ function casesIn(text: string, at: number, known = false) {
   const capitals = greekCapitals(paragraph)
   const capital = (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase())
   return {
-    /** Converts the first letter of a word in title case. */
+    /** Converts a letter to a capital, without the special rules for Greek words in capitals. */
     capital,
     upper: (letter: string, i: number) => capital(capitals.slice(ahead + i, ahead + i + letter.length)),
     lower(letter: string, i: number) {

@@ -12,7 +12,7 @@ import type { GlyphRun, TextLayout, TextLine } from './types.ts'
 export interface Slice {
   piece: Piece
   shaped: Shaped
-  /** The text to which the glyphs' cluster indexes refer. */
+  /** The text to which the cluster indexes of `shaped` refer. */
   text: string
   /** Index in the whole text at which `text` starts. */
   base: number

@@ -14,6 +14,7 @@ export interface Face {
   readonly index: number
   readonly family: string
   readonly style: string
+  /** Units per em in which the font's own coordinates are given. */
   readonly upem: number
   readonly metrics: FaceMetrics
   readonly axes: readonly Axis[]
@@ -71,7 +72,7 @@ export interface GlyphRun {
   size: number
   /** ID of the entry in the text's style table, which also has the fills; 0 is the style of the whole layer. */
   style: number
-  /** Index in the text of the run's first character. */
+  /** The run's characters in the text: index of the first one, and index after the last one. */
   from: number
   to: number
   ids: Uint16Array
@@ -81,7 +82,10 @@ export interface GlyphRun {
   positions: Float32Array
   /** For each glyph: how far it moves the pen, including letter spacing. */
   advances: Float32Array
-  /** For each glyph: index in the text at which its cluster starts. */
+  /**
+   * For each glyph: index in the text at which its cluster starts. A cluster is a group of characters that are drawn
+   * together, such as a letter and its accent.
+   */
   clusters: Uint32Array
   /** Rotation of each glyph in radians, for text on a path; otherwise null. */
   rotations: Float32Array | null
@@ -100,7 +104,9 @@ export interface GlyphRun {
 }
 
 export interface TextLine {
-  /** Index of the first character on the line. */
+  /**
+   * The line's characters in the text: index of the first one, and index after the last one, including a line break.
+   */
   from: number
   to: number
   x: number

@@ -36,6 +36,7 @@ export interface StyleTarget {
      * user's selection.
      */
     readonly isPersons: boolean
+    /** Keeps a style for the characters typed next. */
     keep(fields: Partial<NodeChange>): void
   } | null
 }

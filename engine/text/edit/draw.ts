@@ -11,8 +11,11 @@ export type Mark = [from: number, to: number]
 export interface TextEditPicture {
   matrix: Matrix
   size: Vector
+  /** Boxes of the selected text. */
   selection: readonly Box[]
+  /** Boxes of the text that an input method is composing, which is underlined. */
   composed: readonly Box[]
+  /** Boxes of misspelt words. */
   marks: readonly Box[]
   caret: CaretPlace | null
   /** For text on a path: converts positions on the straight line of text to the path. */

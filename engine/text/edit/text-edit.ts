@@ -32,6 +32,7 @@ import { goOnBelow, isList, type Origin, putWords } from './words.ts'
 
 /** Maximum pause in milliseconds between changes that are merged into one undo step. */
 const BURST = 1000
+/** Milliseconds for which the blinking caret is shown, and then hidden. */
 const BLINK = 530
 export const NEW_TEXT = 'Add text'
 export const TYPED = 'Type'
@@ -71,6 +72,7 @@ export class TextEdit implements InputMode {
   /** Horizontal position that the caret keeps when it moves up and down through shorter lines. */
   goalX: number | null = null
   marks: Mark[] = []
+  // The style that the user chose at the caret for the characters typed next.
   private pending: Partial<NodeChange> | null = null
   /**
    * The text that an input method is composing. It is shown in place of the selection, which stays in the document
