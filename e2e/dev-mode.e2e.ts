@@ -6,7 +6,7 @@ import { type Application, pressClosing, startApplication, until } from './appli
 import { DESIGN, devDesign } from './dev-design.ts'
 import { asColleague, type EditorHands, openEditor } from './editor.ts'
 
-// One start serves them all: each begins where the one before ended.
+// All tests share one start of the application, and each continues where the previous one ended.
 
 let app: Application
 let ed: EditorHands
@@ -42,7 +42,7 @@ const keys = (...names: string[]) =>
   names.reduce((before, name) => before.then(() => app.window.keyboard.press(name)), Promise.resolve())
 const row = (name: string) => ed.page.getByRole('treeitem').filter({ hasText: name })
 
-/** A place in a layer, as shares of its box, on the canvas. */
+/** Returns a point of a layer in coordinates of the canvas. `x` and `y` are fractions of the layer's size. */
 const placeIn = (layer: string, x = 0.5, y = 0.5): Promise<[number, number]> =>
   ed.page.evaluate(
     ([ref, across, down]) => {
@@ -58,7 +58,7 @@ const placeIn = (layer: string, x = 0.5, y = 0.5): Promise<[number, number]> =>
   )
 const read = (layer: string) => ed.page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref), layer)
 
-test('a card is found in the tree, and its code copied; the panel follows a colleague', async () => {
+test('a card is selected in the layer tree and its code copied; the panel shows a colleague’s changes', async () => {
   await row('Checkout').locator('.ds-layer-disclosure').first().click()
   await row('Card').click()
   await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
@@ -86,14 +86,14 @@ test('a card is found in the tree, and its code copied; the panel follows a coll
   await button('Padding: 28px').waitFor()
 })
 
-test('the distances to the layer under the pointer show', async () => {
+test('the distances to the layer under the pointer are shown', async () => {
   await ed.moveTo(...(await placeIn(DESIGN.screen, 0.5, 0.9)))
   const labels = () => ed.page.locator('.dev-measurements text').allTextContents()
   await until('four distances', async () => (await labels()).length === 4)
   expect((await labels()).sort()).toEqual(['24', '24', '240', '40'])
 })
 
-test('what changed in a marked design is listed, and can be looked through', async () => {
+test('changes to a design that is ready for development are listed and can be compared', async () => {
   await row('Checkout').click()
   await press('Mark as ready for dev')
   await ed.page.getByRole('menuitemcheckbox', { name: 'Ready for dev' }).click()
@@ -104,7 +104,7 @@ test('what changed in a marked design is listed, and can be looked through', asy
   await until('the version to compare with', async () =>
     (await versions()).includes('“Checkout” marked Ready for dev'),
   )
-  // a status tells by the second whether its design changed since
+  // a status stores the second in which it was set, so only a change in a later second counts as a change to the design
   await new Promise((done) => setTimeout(done, 1100))
   await keys('Shift+D')
   await ed.page.evaluate(({ title, card, price }) => {
@@ -139,12 +139,12 @@ test('what changed in a marked design is listed, and can be looked through', asy
   expect((await read(DESIGN.screen))?.sectionStatusInfo?.description).toBe('Seaside offer')
   await keys('Control+z')
   await until('its changes again', async () => (await tag.innerText()).includes('Changed'))
-  // the steps before were made by a designer
+  // in Dev Mode, Undo doesn't affect earlier steps that were made in design mode
   await keys('Control+z', 'Control+z')
   expect((await read(DESIGN.card))?.fillPaints?.[0]?.color?.b).toBeCloseTo(0.8)
 })
 
-test('notes and distances are drawn, changed and taken back', async () => {
+test('notes and measurements are added, changed and undone', async () => {
   await keys('y')
   await ed.click(...(await placeIn(DESIGN.card, 0.5, 0.8)))
   await app.window.keyboard.type('# Card\nKeeps its shadow')
@@ -175,10 +175,10 @@ test('notes and distances are drawn, changed and taken back', async () => {
   expect([await measured(), await notes()]).toEqual([[], []])
 })
 
-test('a component gets its code, is tried out, and the file stays as it is', async () => {
+test('a component is connected to code and tried out, without changing the file', async () => {
   await row('Button').click()
   await press('Connect components')
-  // Enter in a search only searches
+  // Enter in the search field doesn't submit the form
   await ed.page.getByRole('searchbox', { name: 'Search components' }).fill('but')
   await keys('Enter')
   await press('Save')
@@ -186,10 +186,10 @@ test('a component gets its code, is tried out, and the file stays as it is', asy
   await ed.page.locator('.dev-snippet', { hasText: '<Button label="Book now" />' }).waitFor()
   await press('Edit connections')
   await ed.page.locator('.dev-connection', { hasText: 'React' }).waitFor()
-  // an empty form would write over that one
+  // no empty form may open, because saving it would overwrite the connection that was just created
   const inCode = ed.page.getByRole('textbox', { name: 'Component name in code' })
   expect(await inCode.count()).toBe(0)
-  // somebody else says more of it: what is typed here leaves that alone
+  // A colleague changes other fields of the same connection. Saving the instructions here must keep those changes
   await ed.page.evaluate(async () => {
     const { devMode, fileKey } = window.__quorixEditor!.source
     const { nodeId, label } = (await devMode!.mappings(fileKey!))[0]!
@@ -213,7 +213,7 @@ test('a component gets its code, is tried out, and the file stays as it is', asy
   expect(await ed.document()).toEqual(before)
 })
 
-test('a layer’s motion is read as timings and code, and played over the canvas', async () => {
+test('a layer’s animation is shown as timings and code, and played on the canvas', async () => {
   await keys('Shift+D')
   await ed.page.evaluate((card) => {
     const { engine } = window.__quorixEditor!
@@ -256,13 +256,13 @@ test('assets are saved one by one and together, and only web addresses become li
   mkdirSync(folder, { recursive: true })
   await app.chooseFiles([join(folder, 'star.svg')], [folder])
   await press('Download Star icon')
-  // there before it is written
+  // the file exists before its content is written
   const icon = join(folder, 'star.svg')
   await until('the icon', () => existsSync(icon) && readFileSync(icon, 'utf8').includes('<svg'))
   await press('Add export settings')
   await press('Add export settings')
   await press('Export Card')
-  // each is written beside its place first
+  // each export is written to a temporary `.part` file first
   const whole = () => readdirSync(folder).filter((name) => !name.endsWith('.part'))
   await until('all three sizes', () => whole().length === 4)
   expect(whole().sort()).toEqual(['Card.png', 'Card@2x.png', 'Card@3x.png', 'star.svg'])
@@ -276,7 +276,7 @@ test('assets are saved one by one and together, and only web addresses become li
   await keys('Enter')
   await button('card · github.com').waitFor()
 
-  // a note that is still being typed stays when the tab is closed
+  // closing the tab saves a note that is still being typed
   await keys('Escape', 'y')
   await ed.click(...(await placeIn(DESIGN.card, 0.5, 0.8)))
   await app.window.keyboard.type('Mind the gap')

@@ -12,7 +12,10 @@ afterEach(() => app?.stop())
 const takeTool = ({ page }: EditorHands, tool: 'RECTANGLE' | 'ELLIPSE' | 'TEXT') =>
   page.evaluate((name) => window.__quorixEditor!.setTool(name), tool)
 
-/** Where the user is: what a reopen has to bring back beside the document. */
+/**
+ * Returns the current page, camera, selection and undo state, which reopening a file has to restore besides the
+ * document.
+ */
 const place = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { store, engine } = window.__quorixEditor!
@@ -24,7 +27,7 @@ const place = ({ page }: EditorHands) =>
     }
   })
 
-test('what hands and keyboard made survives the death of the page, the store and the application', async () => {
+test('a user’s work survives crashes of the page, the store and the application', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Poster')
   const { page } = editor
@@ -36,7 +39,7 @@ test('what hands and keyboard made survives the death of the page, the store and
   await takeTool(editor, 'TEXT')
   await editor.click(500, 400)
   await keyboard.type('Caf')
-  // a dead key, then the letter it makes
+  // an accent key followed by a letter, which together type one character
   const input = await app.window.context().newCDPSession(page)
   await input.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
   await input.send('Input.imeSetComposition', { text: 'é', selectionStart: 1, selectionEnd: 1 })
@@ -66,7 +69,7 @@ test('what hands and keyboard made survives the death of the page, the store and
     ),
   ).toContain('Café one\ntwo\nthree')
   expect(left.undo.canUndo).toBe(true)
-  // page, camera and history are written down a moment after their last change
+  // the current page, camera and undo history are written to disk a few seconds after their last change
   await new Promise((done) => setTimeout(done, 4500))
   const ui = join(app.userData, 'workspace/files', editor.fileKey, 'ui.json')
   await until('the place on the disk', () => {
@@ -80,7 +83,7 @@ test('what hands and keyboard made survives the death of the page, the store and
   expect(await again.document()).toEqual(document)
   expect(await place(again)).toEqual(left)
 
-  // the store dies in the middle of the work, and the work goes on
+  // the store process crashes while the user works, and the work continues
   await takeTool(again, 'ELLIPSE')
   await again.drag([700, 200], [760, 260])
   process.kill((await app.state()).store.pid, 'SIGKILL')
@@ -95,7 +98,7 @@ test('what hands and keyboard made survives the death of the page, the store and
   expect(await (await openEditor(app, 'Poster', editor.fileKey)).document()).toEqual(last)
 })
 
-test('a colleague edits the same layers during a drag: nothing of either is lost', async () => {
+test('a colleague’s edits of the same layers during a drag are kept, and so is the drag', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Shared')
   for (const x of [500, 700]) {
@@ -103,7 +106,7 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
     await editor.drag([x, 200], [x + 100, 300])
   }
   await editor.saved()
-  // the list of layers follows with the next frame
+  // the list of layers is updated with the next frame
   const [mine, other] = await until('both layers', async () => {
     const children = await editor.page.evaluate(
       () => window.__quorixEditor!.getTree().nodes.get('0:1')!.children,
@@ -134,11 +137,11 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
       transform: { m00: 1, m01: 0, m02: 10, m10: 0, m11: 1, m12: 10 },
       parentIndex: { guid: parseGuid('0:1'), position: '~' },
     },
-    // over the very place the drag is writing: the drag ends later and so it wins
+    // The colleague sets the position that the user is dragging. The drag ends later, so its position wins
     { guid: parseGuid(mine!), transform: { m00: 1, m01: 0, m02: 9999, m10: 0, m11: 1, m12: 0 } },
   )
   await editor.moveTo(600, 450)
-  // the store has them before the hand lets go; the page takes them in then
+  // The store receives the changes during the drag, and the page applies them after it
   const waiting = () => readdirSync(join(app.userData, 'colleague')).filter((name) => !name.endsWith('.done'))
   await until('the colleague’s changes in the store', () => waiting().length === 0)
   await new Promise((done) => setTimeout(done, 300))
@@ -152,13 +155,13 @@ test('a colleague edits the same layers during a drag: nothing of either is lost
   expect(after.transform.m02).toBeCloseTo(before.transform.m02 + 50, 0)
   expect(document[other!]).toMatchObject({ name: 'Moved', opacity: 0.5 })
 
-  // what the store has is what this editor shows
+  // the store has the same document as the editor shows
   await app.end('kill')
   app = await startApplication({ userData: app.userData })
   expect(await (await openEditor(app, 'Shared', editor.fileKey)).document()).toEqual(document)
 })
 
-test('a colleague’s change that the editor can’t take in makes it read the document again', async () => {
+test('if the editor can’t apply a colleague’s change, it loads the document again', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Shared')
   await takeTool(editor, 'RECTANGLE')
@@ -177,7 +180,7 @@ test('a colleague’s change that the editor can’t take in makes it read the d
     })
   await refuseNext()
   asColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
-  // this one comes while the document is read
+  // this change arrives while the document is being read again
   asColleague(app, editor.fileKey, { guid: parseGuid(mine!), visible: false })
   const name = async () => ((await editor.document())[mine!] as { name: string }).name
   await until('the document read again', async () => (await name()) === 'Theirs')
@@ -186,7 +189,7 @@ test('a colleague’s change that the editor can’t take in makes it read the d
     return JSON.stringify([page, camera, selection]) === JSON.stringify([before.page, before.camera, [mine]])
   })
 
-  // both go on
+  // afterwards both users can continue to edit
   asColleague(app, editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
   await takeTool(editor, 'ELLIPSE')
   await editor.drag([700, 200], [760, 260])
@@ -195,7 +198,7 @@ test('a colleague’s change that the editor can’t take in makes it read the d
     return node.opacity === 0.5 && node.visible === false
   })
 
-  // whoever writes meanwhile goes on in the same text
+  // a user who is typing stays in the same text while the document is read again
   await takeTool(editor, 'TEXT')
   await editor.click(500, 400)
   const { keyboard } = app.window
@@ -244,7 +247,7 @@ test('a change that the store refuses stays on the screen until it is safe, and 
   expect((await app.asked())[0]?.message).toContain('couldn’t be saved')
   expect(await notice.isVisible()).toBe(true)
 
-  // the whole document brings over what one change couldn't; a field counts though nobody pressed Enter
+  // Saving the whole document also saves the refused change. The value typed in the field counts without pressing Enter
   await refuse(null)
   await page.getByLabel('Width').first().fill('250')
   await app.command('file.close-tab')

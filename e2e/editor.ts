@@ -1,4 +1,4 @@
-/** The editor of the real application, with hands on its canvas. */
+/** Opens editors in the real application and controls them with mouse and keyboard. */
 import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
@@ -10,21 +10,24 @@ import { type Application, underMouse, until } from './application.ts'
 export interface EditorHands {
   readonly page: Frame
   readonly fileKey: string
-  /** Moves the mouse with its button down, from and to points of the canvas. */
+  /** Drags with the mouse from one point of the canvas to another. */
   drag(from: [number, number], to: [number, number]): Promise<void>
   click(x: number, y: number): Promise<void>
   moveTo(x: number, y: number): Promise<void>
-  /** What the open document is, in a form that two of them can be compared by. */
+  /** Returns the document as records that can be compared with those of another time or editor. */
   document(): Promise<Record<string, unknown>>
-  /** Resolves when the store has every change. */
+  /** Resolves when the store has received every change. */
   saved(): Promise<void>
-  /** Resolves when the disk has all that a tab which is left behind keeps: chats and the place in the file, too. */
+  /**
+   * Resolves when everything that a tab saves when it is left is on disk, including chats, the current page and the
+   * camera.
+   */
   kept(): Promise<void>
-  /** Loads the page anew, and waits for its editor. */
+  /** Reloads the page and waits for its editor. */
   reload(): Promise<void>
 }
 
-/** Opens a file in a tab, a new one without its key, and waits for its editor. */
+/** Opens a file in a tab and waits for its editor. Creates a new file if no key is given. */
 export async function openEditor(app: Application, name: string, fileKey?: string): Promise<EditorHands> {
   const home = await app.frame('files')
   const key = await home.evaluate(
@@ -39,7 +42,7 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
   return editorOf(app, key)
 }
 
-/** A new board of posts, as people make one. */
+/** Creates a file for social media posts from Home, as users do, and returns its editor. */
 export async function openBoard(app: Application): Promise<EditorHands> {
   const home = await app.frame('files')
   await home.getByRole('button', { name: 'New Social file' }).click()
@@ -50,13 +53,13 @@ export async function openBoard(app: Application): Promise<EditorHands> {
   return editorOf(app, fileKey)
 }
 
-/** Brings an editor's tab forward. */
+/** Brings the tab of an editor to the front. */
 export async function switchTo(app: Application, name: string, hands: EditorHands): Promise<void> {
   await openEditor(app, name, hands.fileKey)
   await underMouse(app, hands.page)
 }
 
-/** The editor that shows a file already. */
+/** Returns the editor of a file that is already open. */
 export async function editorOf(app: Application, fileKey: string): Promise<EditorHands> {
   const page = await until(`the editor of ${fileKey}`, async () => {
     for (const frame of app.windows().flatMap((window) => window.frames())) {
@@ -97,7 +100,7 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
     kept: () => page.evaluate(() => window.__quorixEditor!.flush('hide')),
     async reload() {
       const before = await page.evaluate(() => {
-        // the driver wants its answer first
+        // reload later, because the driver must receive the return value first
         setTimeout(() => location.reload(), 50)
         return performance.timeOrigin
       })
@@ -107,7 +110,7 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
   }
 }
 
-/** Puts a file into a folder, publishes all that it offers, and adds the library to another file. */
+/** Moves a file into a folder, publishes all its assets as a library, and adds the library to another file. */
 export const publishTo = (library: EditorHands, user: EditorHands) =>
   library.page.evaluate(async (userKey) => {
     const { engine, source } = window.__quorixEditor!
@@ -126,7 +129,7 @@ export const publishTo = (library: EditorHands, user: EditorHands) =>
   }, user.fileKey)
 
 let sent = 0
-/** Has the store journal a change that a colleague made elsewhere. */
+/** Lets the store receive a change as if a colleague had made it on another device. */
 export function asColleague({ userData }: Application, fileKey: string, ...nodeChanges: NodeChange[]) {
   const bytes = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
   const name = `${String(++sent).padStart(6, '0')}.${fileKey}`

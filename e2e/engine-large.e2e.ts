@@ -18,14 +18,14 @@ async function openWith(gfx: string, options: DocumentOptions): Promise<Page> {
   return page
 }
 
-/** Runs a function in the page, with its engine and the document's bytes. */
+/** Runs a function in the page, with its engine and the bytes of the test document. */
 const play = <T>(page: Page, run: (engine: Engine, bytes: Uint8Array) => Promise<T>): Promise<T> =>
   page.evaluate(
     `fetch('large.bin').then((file) => file.arrayBuffer()).then((bytes) => (${run})(window.__quorixEngine, new Uint8Array(bytes)))`,
   )
 
-// counts, not times: they say the same on every computer
-test('on a page of 50,000 layers a frame costs what changed in it', async () => {
+// this test compares counts instead of times, because they are the same on every machine
+test('on a page of 50,000 layers the cost of a frame depends only on what changed', async () => {
   const page = await openWith('auto', { layers: 50_000 })
   const costs = await play(page, playLargePage)
   const nothing = { layers: 0, chunks: 0, tiles: 0 }
@@ -44,7 +44,7 @@ test('on a page of 50,000 layers a frame costs what changed in it', async () => 
   await page.context().close()
 })
 
-test('a context lost in the middle of a drag over 50,000 layers comes back with the same picture', async () => {
+test('after the graphics context is lost during a drag of 50,000 layers, the canvas looks the same', async () => {
   const page = await openWith('webgl2', { layers: 50_000 })
   const problems: string[] = []
   page.on(
@@ -88,7 +88,7 @@ test('a context lost in the middle of a drag over 50,000 layers comes back with 
     loser.restoreContext()
     await heard('webglcontextrestored')
     const after = await picture()
-    // edges that a repaint cut are smoothed a little differently
+    // ignore small differences, which antialiasing causes at the edges of repainted areas
     const differing = after.filter((value, i) => Math.abs(value - before[i]!) > 24).length
     return { tiles, lost, differing, colours: new Set(after).size }
   })
@@ -101,7 +101,7 @@ test('a context lost in the middle of a drag over 50,000 layers comes back with 
   await page.context().close()
 })
 
-test('after ten pages the engine holds what it held before them', async () => {
+test('after showing ten pages the engine uses as much memory as before', async () => {
   const page = await openWith('auto', { layers: 8800, pages: 11 })
   const { pages, start, rounds } = await play(page, playTenPages)
   expect(pages).toBe(10)

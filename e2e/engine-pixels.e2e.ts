@@ -4,7 +4,7 @@ import { webBuild } from './web.ts'
 
 const web = webBuild()
 
-test('whatever changes, the pixels that were kept equal those of a page painted anew', async () => {
+test('after any change, cached pixels equal those of a page that is painted from scratch', async () => {
   const page = await web.open('playground')
   await page.waitForFunction(() => '__quorixEngine' in window)
   const wrong = await page.evaluate(async () => {
@@ -48,14 +48,14 @@ test('whatever changes, the pixels that were kept equal those of a page painted 
       engine.purgeMemory()
       const fresh = pixels()
       let differing = 0
-      // edges that a repaint cut are smoothed a little differently
+      // ignore small differences, which antialiasing causes at the edges of repainted areas
       for (let i = 0; i < kept.length; i++) if (Math.abs((kept[i] ?? 0) - (fresh[i] ?? 0)) > 90) differing++
       if (differing > 20) wrong.push(`${name}: ${differing}`)
     }
-    // the zoom rests, so that pixels are kept
+    // wait after zooming, because the engine only caches pixels when the zoom is at rest
     await new Promise((done) => setTimeout(done, 200))
     pixels()
-    // layers that show another one far from it
+    // test layers that show another layer in a distant place: a repeat and a pattern
     engine.command('ADD_TRANSFORM_MODIFIER', { refs: ['1:3'], modifier: { count: 4, axis: 'Y' } })
     const pattern = { type: 'PATTERN', sourceNodeId: '1:3', scale: 0.5 } as never
     changes.unshift(
@@ -71,7 +71,7 @@ test('whatever changes, the pixels that were kept equal those of a page painted 
       engine.undo()
       compare('undo')
     }
-    // what changes under a panel is painted when that goes, or when the page moves out from under it
+    // changes under a panel are painted when the panel closes, or when the canvas is moved so that they become visible
     const { x, y, zoom } = engine.getCamera()
     for (const i of changes.keys()) {
       engine.setViewportInsets(500, 0, 200, 0)
@@ -88,7 +88,7 @@ test('whatever changes, the pixels that were kept equal those of a page painted 
   await page.context().close()
 })
 
-test('a document in Display P3 is drawn on a canvas in that profile, with its numbers as they are', async () => {
+test('a Display P3 document is drawn on a Display P3 canvas with unconverted colour values', async () => {
   const page = await web.open('playground&gfx=webgl2')
   await page.waitForFunction(() => '__quorixEngine' in window)
   const seen = await page.evaluate(() => {

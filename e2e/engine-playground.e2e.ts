@@ -5,7 +5,7 @@ import { webBuild } from './web.ts'
 
 const web = webBuild()
 
-/** The playground with its engine, at 100 %, and what its console said. */
+/** Opens the playground, a page with only the engine and a canvas, at a zoom of 100 %. `lines` collects its errors. */
 async function openPlayground(query = 'playground') {
   const page = await web.open(query)
   const lines: string[] = []
@@ -31,7 +31,7 @@ async function drag(page: Page, from: [number, number], to: [number, number]) {
   await page.mouse.up()
 }
 
-/** A pixel of the canvas after the next frame. */
+/** Returns a pixel of the canvas after drawing the next frame. */
 async function pixel(page: Page, x: number, y: number): Promise<number[]> {
   return page.evaluate(
     async ([px, py]) => {
@@ -45,7 +45,7 @@ async function pixel(page: Page, x: number, y: number): Promise<number[]> {
   )
 }
 
-/** Where a page point lies on the canvas. */
+/** Returns the bounds of a layer on the canvas. */
 const screen = (page: Page, ref: string) =>
   page.evaluate((id) => {
     const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
@@ -71,7 +71,8 @@ for (const query of ['playground', 'playground&gfx=webgl2'])
     expect(drawn).toMatchObject({ name: 'Rectangle 1', size: { x: 80, y: 80 }, parentIndex: { guid: '0:1' } })
     expect(await pixel(page, 1200, 140)).toEqual([217, 217, 217, 255])
 
-    // into the frame named Desktop, then a copy beside it; a click right before doesn't open the shape's path
+    // Drag the shape into the frame named Desktop, then drag a copy next to it. The click right before the drag must
+    // not count as a double click, which would edit the shape's path
     await page.mouse.click(1200, 140)
     await drag(page, [1200, 140], [700, 480])
     expect((await selected(page))[0]?.parentIndex?.guid).toBe('1:1')
@@ -86,7 +87,7 @@ for (const query of ['playground', 'playground&gfx=webgl2'])
     await page.mouse.move(130, 570)
     await page.mouse.down()
     await page.mouse.move(780, 700, { steps: 6 })
-    // browsers tell no release while another button is down
+    // browsers don't send a `pointerup` event while another button is still pressed
     await page.mouse.down({ button: 'right' })
     await page.mouse.up()
     await page.mouse.move(140, 580)
@@ -128,13 +129,13 @@ for (const query of ['playground', 'playground&gfx=webgl2'])
     await page.context().close()
   })
 
-test('bars move the view, and a text of one line is widened by its side', async () => {
+test('scrollbars move the view, and dragging its side widens a text of one line', async () => {
   const { page, lines } = await openPlayground()
   await page.mouse.move(600, 400)
   await page.mouse.wheel(500, 300)
   const camera = () => engineOf(page, (engine) => engine.getCamera())
   const scrolled = await camera()
-  // the bars end at the canvas's lower right corner
+  // the vertical scrollbar is at the right edge of the canvas
   await drag(page, [1275, 600], [1275, 500])
   const dragged = await camera()
   expect(dragged.x).toBe(scrolled.x)
@@ -157,7 +158,7 @@ test('bars move the view, and a text of one line is widened by its side', async 
   await page.context().close()
 })
 
-test('text is typed on the canvas, and a destroyed engine answers with empty values', async () => {
+test('text is typed on the canvas, and a destroyed engine returns empty values', async () => {
   const { page, lines } = await openPlayground()
   await page.keyboard.press('t')
   await page.mouse.click(1150, 300)

@@ -13,7 +13,7 @@ afterEach(() => app?.stop())
 
 const TYPES: Record<string, string> = { png: 'image/png', jpg: 'image/jpeg', svg: 'image/svg+xml' }
 
-/** A picture file as the browser's own decoders read it: its size, and the colour in its middle. */
+/** Decodes an image file in the browser, and returns its size and the colour of its centre. */
 const decoded = (page: Frame, path: string) => {
   const type = TYPES[path.split('.').pop()!]!
   const address = `data:${type};base64,${readFileSync(path).toString('base64')}`
@@ -27,7 +27,7 @@ const decoded = (page: Frame, path: string) => {
   }, address)
 }
 
-test('layers leave as the files their settings name, by panel, dialog and menu, unless the owner forbids it', async () => {
+test('layers are exported with their settings from panel, dialog and menu, unless the owner forbids it', async () => {
   needs('pdfinfo')
   app = await startApplication()
   const editor = await openEditor(app, 'Poster')
@@ -64,7 +64,7 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
       return names.length === count && names
     })
 
-  // three layers with four settings, two of them of one name
+  // draw three layers with four export settings in total, two of them with the same name
   await keyboard.press('r')
   await editor.drag([400, 200], [600, 300])
   await rename('Icon')
@@ -89,7 +89,7 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   await rename('art/Card')
   await button('Add export settings').click()
   await choose('Export format', 'SVG')
-  // while the next one comes its address is another
+  // decoding fails while the preview's source is being replaced, so it is repeated
   const width = () =>
     preview.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth))
   await expect.poll(() => width().catch(() => null)).toBe(300)
@@ -111,7 +111,7 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   expect(await shape('art/Card.svg')).toEqual({ width: 300, height: 200, color: '255,255,255,255' })
   expect(readFileSync(join(all, 'Icon.png'), 'utf8')).toBe('mine')
 
-  // the dialog lists them; without a place to go to it stays open
+  // The dialog lists the exports. It stays open if the user cancels the choice of a folder
   await keyboard.press('Control+Shift+E')
   const dialog = page.getByRole('dialog', { name: 'Export' })
   await dialog.getByText('JPG 300w').waitFor()
@@ -125,7 +125,8 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   await dialog.waitFor({ state: 'detached' })
   expect(await filesIn(one, 3)).toEqual(['Icon.jpg', 'Icon.png', 'Icon1.png'])
 
-  // the next one begins there; ".." takes two quick clicks, and the second half of a double click opens nothing more
+  // The next export starts in the last folder. “..” is double-clicked, and the second click must not open another
+  // folder
   await keyboard.press('Control+Shift+E')
   await go.click()
   const folders = app.window.locator('.box')
@@ -138,7 +139,7 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   await folders.getByText('Cancel').click()
   await dialog.getByRole('button', { name: 'Close' }).click()
 
-  // frames as pages of one PDF, in reading order
+  // export frames as pages of one PDF, from top to bottom and left to right
   await keyboard.press('f')
   await editor.drag([750, 420], [850, 520])
   const pdf = join(app.userData, 'frames.pdf')
@@ -152,7 +153,7 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   const agent = await connectAgent(app)
   const { saved } = await agent.json('save_version', { title: 'Finished' })
 
-  // every road is closed, and says so
+  // if the owner forbids exports, every command for copying and exporting says so
   await page.evaluate(() => window.__quorixEditor!.ui.set({ exportBlocked: true }))
   const refusal = 'The owner of this file doesn’t allow viewers to copy or export it.'
   const refused = async (act: () => Promise<unknown>) => {
@@ -173,7 +174,7 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
   })
   expect(left).toHaveLength(4)
 
-  // a version is as much of the file as the file itself
+  // the rule also applies to old versions of the file
   const copied = await agent.call('restore_version', { id: saved.id, duplicate: true })
   expect(copied).toMatchObject({
     isError: true,

@@ -4,7 +4,7 @@ import { rareFace } from '../engine/text/fixture.ts'
 
 export const UPRIGHT = new URL('../engine/text/faces/InterVariable.ttf', import.meta.url)
 
-/** A real font under another family's name of the same length. */
+/** Returns the font file with its family renamed. Both names must have the same length. */
 export function renamed(from: string, to: string, face: Uint8Array = readFileSync(UPRIGHT)): Uint8Array {
   const bytes = Buffer.from(face)
   const wide = (text: string) => Buffer.from([...text].flatMap((letter) => [0, letter.charCodeAt(0)]))
@@ -13,10 +13,10 @@ export function renamed(from: string, to: string, face: Uint8Array = readFileSyn
   return bytes
 }
 
-/** A family of slanted styles that no computer has. */
+/** The name of a font family with only slanted styles, which is installed on no machine. */
 export const RARE = 'Inser Variable'
 
-/** Installs it for the user of that home folder; answers its file. */
+/** Installs the `RARE` font family for the user with this home folder, and returns the path of its file. */
 export async function installRareFont(home: string): Promise<string> {
   const folder = join(home, '.local/share/fonts')
   mkdirSync(folder, { recursive: true })

@@ -15,7 +15,7 @@ afterAll(() => app?.stop())
 
 const TEXTS = 10_000
 
-/** A price list, and a component with its instance at the end. */
+/** Creates texts with prices, and a component with an instance at the end. */
 function priceList(): EngineNodeChange[] {
   const node = (guid: string, parent: string, at: number, more: object) =>
     ({
@@ -58,7 +58,7 @@ const press = (keys: string) => app.window.keyboard.press(keys)
 const type = (text: string) => app.window.keyboard.type(text)
 const shown = (locator: Locator) => expect.poll(() => locator.isVisible()).toBe(true)
 
-test('ten thousand texts are searched and replaced as one step, each with its styles, instances on their own', async () => {
+test('replacing in ten thousand texts is one undo step, keeps their styles and overrides instances', async () => {
   await ed.page.evaluate((nodeChanges) => {
     const { engine } = window.__quorixEditor!
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges }, 'user')
@@ -93,7 +93,7 @@ test('ten thousand texts are searched and replaced as one step, each with its st
   expect(await undoLabel()).not.toBe('Replace all')
 })
 
-test('hundreds of layers get new names by a pattern, as the preview shows them', async () => {
+test('hundreds of layers are renamed by a pattern, as previewed', async () => {
   await ed.page.evaluate(() => {
     const refs = Array.from({ length: 300 }, (_, i) => `9:${i + 1}`)
     window.__quorixEditor!.engine.setSelection(refs)
@@ -106,7 +106,7 @@ test('hundreds of layers get new names by a pattern, as the preview shows them',
   await type('Cost ')
   await ed.page.getByRole('button', { name: 'Number ↑' }).click()
   await type(':')
-  // the front layer is on top of the list, and numbers grow from its bottom
+  // the front layer is at the top of the list, and numbers increase from the bottom
   await expect.poll(() => ed.page.locator('.rename-row').first().textContent()).toBe('Cost 300: 300')
   await press('Enter')
   const names = () =>
@@ -128,7 +128,7 @@ test.each([
     await press('t')
     await ed.click(600, top)
     await type(text)
-    // the middle of the word, from where the caret stands in it
+    // the centre of the misspelt word, calculated from the position of the caret in it
     const caret = () => ed.page.evaluate(() => window.__quorixEditor!.engine.textEdit!.caretRectCss!)
     await press('Home')
     for (let i = 0; i < text.indexOf(wrong) + 3; i++) await press('ArrowRight')
@@ -138,7 +138,7 @@ test.each([
       return { left: box.left, top: box.top }
     })
     const frame = (await (await ed.page.frameElement()).boundingBox())!
-    // its dictionaries are read beside the page
+    // the dictionaries are loaded in the background, so wait until the word is known to be misspelt
     const known = () =>
       ed.page.evaluate((word) => (window.quorix as EditorBridge).spelling.misspelled([word]), wrong)
     await expect.poll(known, { timeout: 60_000 }).toEqual([true])

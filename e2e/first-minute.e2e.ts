@@ -4,14 +4,14 @@ import { type Application, startApplication, underMouse, until } from './applica
 let app: Application
 afterEach(() => app?.stop())
 
-/** What a screen reader says where the keyboard is. */
+/** Returns the role and label of the focused element, as a screen reader announces them. */
 const focused = () =>
   app.window.evaluate(() => {
     const { activeElement: element } = document
     return element?.role && `${element.role} ${element.ariaLabel}`
   })
 
-test('a first minute by keys on a small screen, and the one after a restart', async () => {
+test('a new user’s first minute with the keyboard on a small screen, and the start after it', async () => {
   app = await startApplication({ env: { MIRELO_HEADLESS: '1280x720' } })
   const { window } = app
   const home = await app.frame('files')
@@ -21,7 +21,7 @@ test('a first minute by keys on a small screen, and the one after a restart', as
     ),
   )
 
-  // the application's menu, read out line by line
+  // a screen reader can read the application's menu item by item
   const search = home.getByRole('searchbox').first()
   const searching = () => search.evaluate((field) => document.hasFocus() && field === document.activeElement)
   await search.click()
@@ -37,10 +37,10 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await window.keyboard.press('Escape')
   await until('the field that had the focus', searching)
 
-  // whoever closes the menu types on at once, however busy the application is
+  // after the menu is closed the user can type at once, even if the main process is busy
   await strip.getByRole('button', { name: 'Main menu' }).click()
   await window.getByRole('menu').waitFor()
-  // until the window has drawn it, a press reaches the page below
+  // until the window has drawn the menu, clicks still reach the page below it
   await window.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
   app.process.kill('SIGSTOP')
   try {
@@ -54,14 +54,14 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   expect(await search.inputValue()).toBe('Post')
   await search.fill('')
 
-  // a file goes into Trash; taking back is for what is being typed
+  // Move a file into Trash. While the user is typing, Undo applies to the text field and not to the file
   await app.command('file.new')
   await until('the file', async () => (await app.state()).windows[0].state.tabs.length === 1)
   await app.command('file.open-file-browser')
   await underMouse(app, home)
   await search.click()
   await window.keyboard.type('Unti')
-  // how many letters one press takes back is the browser's choice
+  // the browser decides how many characters one undo step removes, so the key is repeated
   const pressUntil = (keys: string, value: string) =>
     until(`“${value}” in the search`, async () => {
       if ((await search.inputValue()) === value) return true
@@ -82,7 +82,7 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   expect(await search.inputValue()).toBe('')
   expect(await searching()).toBe(false)
 
-  // the application hears its keys while the page in front still loads, as it does for long on a busy machine
+  // Shortcuts work while the page in front is still loading, which takes long on a busy machine
   const tabs = async () => (await app.state()).windows[0].state.tabs.length
   let goOn = () => {}
   const held = new Promise<void>((done) => (goOn = done))
@@ -96,7 +96,7 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await until('its end', async () => (await tabs()) === 1)
   goOn()
 
-  // nobody is sent to the settings of a browser that they never chose
+  // the warning about slow graphics must not mention browser settings, because the user never chose a browser
   const editor = await app.frame('?editor')
   expect(await editor.getByText('Hardware acceleration').count()).toBe(0)
   await app.command('window.tab-1')

@@ -18,7 +18,7 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-test('a missing font is named and comes as soon as it is installed; Google families are fetched', async () => {
+test('a missing font is reported, and used as soon as it is installed; Google fonts are downloaded', async () => {
   home = mkdtempSync(join(tmpdir(), 'home-'))
   const asked: string[] = []
   server = createServer((request, response) => {
@@ -60,7 +60,7 @@ test('a missing font is named and comes as soon as it is installed; Google famil
   await setFamily('Inser Variable')
   await until('the missing mark', () => page.locator('[data-missing-fonts="1"]').count())
   expect(await known('Inser Variable')).toBe(false)
-  // the application follows the folder a few seconds after its start
+  // the application starts to watch the font folder a few seconds after its start
   await new Promise((done) => setTimeout(done, 3500))
   writeFileSync(join(home, 'Inser.ttf'), renamed('Inter', 'Inser'))
   const fonts = join(home, '.local/share/fonts')
@@ -84,7 +84,7 @@ test('a missing font is named and comes as soon as it is installed; Google famil
 
 const picture = ({ page }: EditorHands) => canvasPicture(page, { x: 0, y: 0, width: 400, height: 200 })
 
-test('texts keep their look when their file is opened where the font is missing', async () => {
+test('texts keep their appearance when their font is missing', async () => {
   home = mkdtempSync(join(tmpdir(), 'home-'))
   const font = await installRareFont(home)
   app = await startApplication({ env: { HOME: home }, settings: { theme: 'light' } })
@@ -120,7 +120,8 @@ test('texts keep their look when their file is opened where the font is missing'
     app = await app.restart()
     editor = await openEditor(app, 'Letters', fileKey)
   }
-  // a crash leaves a journal without letters: the next session makes them, though nothing is edited in it
+  // After the crash the journal has no glyph outlines for the texts. The next session computes them, although nothing
+  // is edited in it
   await editor.saved()
   await app.end('kill')
   await restart()
@@ -142,7 +143,8 @@ test('texts keep their look when their file is opened where the font is missing'
     ] as const)
 
   expect(await reopen('quit')).toBeLessThan(0.2)
-  // a session without the font hands the letters on, in its own snapshot and under its journal
+  // a session without the font keeps the stored glyph outlines, both in its own snapshot and when it only adds to the
+  // journal
   for (const how of ['quit', 'kill'] as const) {
     await setOpacity(0.5)
     await setOpacity(1)

@@ -28,7 +28,7 @@ const PNG = Buffer.from(
 const PICTURE = 'ab'.repeat(20)
 const LOST = 'cd'.repeat(20)
 
-/** Stands in for the service that a pasted file's pictures come from. */
+/** Starts a stand-in for the service that provides the images of pasted layers. Returns its URL. */
 async function vuzirService(): Promise<string> {
   const server = createServer((request, response) => {
     if (request.url === '/picture') return void response.end(PNG)
@@ -40,7 +40,7 @@ async function vuzirService(): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-/** Layers as the other program copies them. */
+/** Returns layers in the clipboard format of the other program. */
 function copied(): string {
   const id = (localID: number): GUID => ({ sessionID: 5, localID })
   const page = { sessionID: 0, localID: 1 }
@@ -71,10 +71,10 @@ function copied(): string {
   return `<span data-metadata="<!--(figmeta)${meta}(/figmeta)-->"></span><span data-buffer="<!--(vuzir)${bytesToBase64(archive)}(/vuzir)-->"></span>`
 }
 
-test('layers from the other program bring their pictures, and go back to it in a file', async () => {
+test('layers pasted from the other program include their images, and can be exported to its file format', async () => {
   const userData = mkdtempSync(join(tmpdir(), 'mirelo-'))
   ends.push(() => rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }))
-  // as an older build kept it: no key store is needed to read it
+  // written by a former version as plain text, so it can be read without a key store
   writeFileSync(join(userData, 'vuzir.json'), JSON.stringify({ token: `raw:${'t'.repeat(20)}` }))
   app = await startApplication({ userData, settings: { vuzirServer: await vuzirService() } })
   const copy = join(app.userData, 'copy.fig')
@@ -94,7 +94,7 @@ test('layers from the other program bring their pictures, and go back to it in a
   await page.getByText('1 image wasn’t found in the Vuzir file.').waitFor()
   const photo = () =>
     page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]?.fillPaints?.[0]?.image?.hash)
-  // the service's bytes have a digest of their own
+  // the image is stored under the hash of the downloaded bytes, which differs from the hash in the pasted layers
   const digest = createHash('sha1').update(PNG).digest()
   expect(String(await photo())).toBe([...digest].join())
   const names = () =>
@@ -102,7 +102,7 @@ test('layers from the other program bring their pictures, and go back to it in a
   expect(await names()).toEqual(['ROUNDED_RECTANGLE Photo', 'ROUNDED_RECTANGLE Lost', 'FRAME Button'])
   await editor.saved()
 
-  // the application tells of every picture that it has
+  // the application reports progress for every image that it has
   const progress = await page.evaluate(async (hash) => {
     const told: string[] = []
     const { vuzir } = window.quorix as EditorBridge
@@ -150,7 +150,7 @@ test('fills are selected, copied, pasted onto another layer and deleted by keybo
     page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ fillPaints }) => fillPaints?.length))
   await page.getByRole('button', { name: 'Add fill', exact: true }).click()
   const rows = page.locator('[data-paints=fillPaints] .panel-item')
-  // beside the row's fields
+  // clicks the margin of a row, next to its fields, to select the row
   const press = async (row: number) => {
     const { width, height } = (await rows.nth(row).boundingBox())!
     await rows.nth(row).click({ position: { x: width + 4, y: height / 2 }, force: true })
@@ -168,7 +168,7 @@ test('fills are selected, copied, pasted onto another layer and deleted by keybo
   await keyboard.press('Delete')
   await expect.poll(fills).toEqual([1])
 
-  // one that is only dragged into another order isn't chosen
+  // a row isn't selected by dragging it to another position
   await editor.click(520, 220)
   await page.getByRole('button', { name: 'Add fill', exact: true }).click()
   await expect.poll(fills).toEqual([2])

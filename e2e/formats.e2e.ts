@@ -28,7 +28,8 @@ import { blockDifferences, type Picture } from './ink.ts'
 import { canvasShot, pictureOf, svgShot } from './shots.ts'
 import { webBuild } from './web.ts'
 
-// A design must look the same on the canvas at 100 % and in every format, and its SVG must come back as layers.
+// A design must look the same on the canvas at 100 % and in every exported format. Importing its SVG export must give
+// equivalent layers.
 
 const web = webBuild()
 const sheet = lookSheet()
@@ -39,7 +40,7 @@ beforeAll(async () => {
   kit = await startLookInNode()
   const { hash, width, height } = SHEET_PICTURE
   const pixels = new Uint8ClampedArray(width * height * 4)
-  // no side like another, and seen through towards the bottom
+  // an asymmetric test image that gets transparent towards the bottom
   for (let y = 0; y < height; y++)
     for (let x = 0; x < width; x++)
       pixels.set(
@@ -52,7 +53,7 @@ beforeAll(async () => {
 
 interface Design {
   message: Message
-  /** The frame that holds it all */
+  /** The id of the frame that contains the design. */
   frame: string
 }
 
@@ -74,7 +75,7 @@ function sheetOf(children: Drawn[]): Design {
   return { message, frame: '1:5' }
 }
 
-/** By an engine without a canvas, in this process. */
+/** Exports a design with an engine without a canvas, in this process. */
 function exported({ message, frame }: Design, imageType: 'PNG' | 'SVG' | 'PDF', settings = {}): Uint8Array {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(message.nodeChanges ?? [], message.blobs?.map(({ bytes }) => bytes!) ?? [])
@@ -113,24 +114,36 @@ async function editorWith({ message }: Design): Promise<Page> {
   return page
 }
 
-/** How far a block of 4 × 4 pixels may differ when edges are smoothed another way. An edge a pixel aside is 0.25. */
+/**
+ * The allowed difference of a block of 4 × 4 pixels, for different antialiasing. An edge that is off by one pixel gives
+ * 0.25.
+ */
 const SMOOTHING = 0.1
-/** Browsers measure the dashes of bent lines by the screen's pixels, and begin some a fraction of one aside. */
+/**
+ * The allowed difference for dashed curves in browsers. They measure dashes in screen pixels, so some start a fraction
+ * of a pixel later.
+ */
 const BROWSER_DASHES = 0.13
-/** `pdftoppm` smooths edges more coarsely. */
+/** The allowed difference for PDF files that `pdftoppm` draws, because its antialiasing is coarser. */
 const POPPLER_SMOOTHING = 0.15
 
-/** What may differ more for one of the sheet's layers, with all in it. */
+/** Returns how much more a certain layer may differ in a comparison, considering its children too. */
 type Allowance = (layer: Drawn) => number
 
 const holds = (layer: Drawn, found: (layer: Drawn) => unknown): boolean =>
   !!found(layer) || !!layer.children?.some((child) => holds(child, found))
 
-/** On the canvas this shader moves; everywhere else it stands at its start. */
+/**
+ * Ignores differences of the `waves` shader, which is animated on the canvas and stands at its first frame everywhere
+ * else.
+ */
 const moving: Allowance = ({ fillPaints }) =>
   fillPaints?.[0]?.customEffectId?.assetRef?.key === 'waves' ? 1 : 0
 
-/** Vector files hold these as finer pictures, where hard edges within them fall between pixels. */
+/**
+ * Allows more difference for effects that vector files contain as images of a higher resolution. Hard edges in these
+ * images fall between pixels.
+ */
 const doubled: Allowance = (layer) =>
   holds(
     layer,
@@ -141,16 +154,22 @@ const doubled: Allowance = (layer) =>
     ? 0.25
     : 0
 
-/** `pdftoppm` gets two modes wrong and sets letters at whole pixels; `pdftocairo` draws the same file right. */
+/**
+ * Allows for faults of `pdftoppm`: it draws two blend modes wrongly and positions characters at whole pixels.
+ * `pdftocairo` draws the same file correctly.
+ */
 const misdrawn: Allowance = (layer) => {
   if (holds(layer, ({ blendMode }) => blendMode === 'HUE' || blendMode === 'SATURATION')) return 1
   return Math.max(doubled(layer), layer.type === 'TEXT' ? 0.3 : 0)
 }
 
-/** Other programs don't know our brushes. */
+/** Ignores differences of brush strokes, which other programs don't support. */
 const brushed: Allowance = ({ strokeBrush }) => (strokeBrush ? 1 : 0)
 
-/** The squares of 120 px (column,row) in which two pictures differ too much, and by how much. */
+/**
+ * Returns the cells of the test sheet, of 120 × 120 px each, in which two images differ too much. The key is
+ * "column,row", the value the difference.
+ */
 function differences(a: Picture, b: Picture, most = SMOOTHING, allowed?: Allowance): Record<string, number> {
   expect([b.width, b.height]).toEqual([a.width, a.height])
   const cellOf = (x = 0, y = 0) => `${Math.floor((x - 4) / 120)},${Math.floor((y - 4) / 120)}`
@@ -176,7 +195,7 @@ describe.each([
     headless = pictureOf(`${name} png`, png)
   })
 
-  it('is the same PNG twice, byte for byte', () => {
+  it('exports identical PNG files twice', () => {
     expect(Buffer.from(exported(design, 'PNG')).equals(png)).toBe(true)
   })
 
@@ -187,7 +206,7 @@ describe.each([
     expect(differences(headless, pictureOf(`${name} canvas`, shot), SMOOTHING, onSheet(moving))).toEqual({})
   })
 
-  it('looks the same when it comes back from a copy for other programs', async () => {
+  it('looks the same after conversion to a copy for other programs and back', async () => {
     const nodeChanges = design.message.nodeChanges!.map((node) => ({ phase: 'CREATED' as const, ...node }))
     const { bytes } = await writeLocalCopy({
       message: encodeMessage({ ...design.message, nodeChanges }),
@@ -227,17 +246,17 @@ describe.each([
   })
 })
 
-it('lets the texts of a PDF be found, however they are painted', () => {
+it('makes the texts of a PDF searchable, whatever their fill is', () => {
   const text = poppler('pdftotext', exported(sheetOf(sheet.layers), 'PDF'), '-', '-').toString()
   for (const word of ['Hello', 'Ångström', 'Ag', 'Misty']) expect(text).toContain(word)
 })
 
-it('lets words of a PDF be found and copied as they stand', () => {
+it('makes the words of a PDF searchable and copies them correctly', () => {
   const [words] = sheet.layers.filter(({ type }) => type === 'TEXT')
   const small = { styleID: 1, fontSize: 9 }
   const bold = { styleID: 1, fontName: { family: 'Inter', style: 'Bold', postscript: '' } }
   const shown: Record<string, Drawn> = {
-    // the arrow is one sign that stands for two letters
+    // the font replaces these two characters by one arrow glyph, but the PDF must still contain both characters
     'Next ->': { textData: { characters: 'Next ->' } },
     'H2O here': {
       textData: { characters: 'H2O here', characterStyleIDs: [0, 1], styleOverrideTable: [small] },
@@ -263,7 +282,7 @@ it('lets words of a PDF be found and copied as they stand', () => {
   expect(read).toEqual(Object.keys(shown))
 })
 
-it('makes the same files in a page, which hands the pictures in and encodes the pixels', async () => {
+it('exports the same files in a page, which provides the images and encodes the pixels', async () => {
   const design = sheetOf(sheet.layers.filter(({ fillPaints }) => fillPaints?.[0]?.type === 'IMAGE'))
   const headless = pictureOf('pictures png', exported(design, 'PNG'))
   const page = await editorWith(design)
@@ -302,10 +321,10 @@ it('makes the same files in a page, which hands the pictures in and encodes the 
     ).toEqual({})
 })
 
-/** Whether an SVG has a mask of the sheet as a clip, as it has opaque ones. */
+/** Whether an SVG export contains this mask as a clip path. Luminance masks can't be clip paths. */
 const isClip = ({ mask, maskType }: Drawn) => mask && maskType !== 'LUMINANCE'
 
-/** A layer without what a paste leaves out of an SVG: pictures, filters, blend modes and masks other than clips. */
+/** Returns a layer without what an SVG import drops: images, filters, blend modes, and masks that aren't clip paths. */
 function asPasted(layer: Drawn): Drawn[] {
   const { effects = [], children = [] } = layer
   const isPicture = effects.some(
@@ -352,19 +371,19 @@ describe('the sheet’s SVG, pasted back', () => {
   })
   afterAll(() => page?.close())
 
-  /** What came back under the name of the first of the sheet's layers that fits. */
+  /** Returns the imported layer that corresponds to the first layer of the sheet for which `found` is true. */
   const back = (found: (layer: Drawn) => unknown) => {
     const name = sheet.layers.find(found)?.name
     return layers.find((layer) => name && layer.name === name)
   }
   const paintedBy = (type: string) => (layer: Drawn) => layer.fillPaints?.[0]?.type === type
 
-  it('has the same picture, less what is left out', async () => {
+  it('looks the same, except for unsupported features', async () => {
     const expected = pictureOf('pasted expected', exported(sheetOf(sheet.layers.flatMap(asPasted)), 'PNG'))
     expect(differences(expected, pictureOf('pasted', await canvasShot(page, top)))).toEqual({})
   })
 
-  it('has boxes and ellipses of their own kind, each one layer with its stroke', () => {
+  it('contains rectangles and ellipses as such, each with its stroke in one layer', () => {
     const size = { x: 90, y: 90 }
     expect(back((l) => l.cornerRadius === 20)).toMatchObject({
       type: 'ROUNDED_RECTANGLE',
@@ -391,12 +410,12 @@ describe('the sheet’s SVG, pasted back', () => {
     expect(back(found)).toMatchObject({ type: 'ROUNDED_RECTANGLE', fillPaints: [{ type, stops }] })
   })
 
-  it('has every clip as a mask, and the background blur on its shape', () => {
+  it('contains every clip path as a mask, and the background blur on its shape', () => {
     const clips = (layer: Drawn): number =>
       Number(
         (layer.type === 'FRAME' && !layer.resizeToFit) ||
           isClip(layer) ||
-          // its motifs go beyond the layer
+          // patterns are clipped, since their tiles extend beyond the layer
           paintedBy('PATTERN')(layer),
       ) + (layer.children ?? []).reduce((sum, child) => sum + clips(child), 0)
     const masks = layers.filter(({ mask }) => mask)

@@ -10,14 +10,14 @@ import { editorOf } from './editor.ts'
 import { draw } from './paints.ts'
 import { startAs } from './people.ts'
 
-// An organisation's rules before its content. Ben is at his application, its admin calls the service. Each test begins
-// where the one before ended.
+// Rules of an organisation that restrict access to its files. Ben uses the application, while the organisation's admin
+// sends requests to the service. Each test continues where the previous one ended.
 
-/** By name: the service has packages and types of its own. */
+/** The service in this process. It is imported dynamically and untyped, because it has its own packages and types. */
 let cloud: any
 let sayYes: (cloud: unknown, org: string) => Promise<void>
 let way: Server
-/** What goes through it now. */
+/** The open connections between Ben's application and the service. They go through a proxy, which the tests can cut. */
 const lines = new Set<Socket>()
 let ben: Application
 let home: Frame
@@ -25,10 +25,10 @@ let editor: Frame
 let org: string
 let team: string
 let benId: string
-/** Where the service sees Ben: elsewhere than everybody else. */
+/** The IP address from which the service receives Ben's requests. Everybody else has another one. */
 const ADDRESS = '127.0.0.9'
 
-/** What the admin does. */
+/** Sends a request to the service as the organisation's admin, and returns the response. */
 const admin = async (route: string, body?: object, params: object = {}) => {
   const answer = await cloud.call('owner', route, { params: { org, ...params }, body })
   if (answer.status !== 200) throw new Error(`${route}: ${answer.text}`)
@@ -71,17 +71,17 @@ afterAll(async () => {
   await cloud?.stop()
 })
 
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
   mkdirSync(folder, { recursive: true })
   await ben.window.screenshot({ path: join(folder, `gates-${name}.png`) })
 }
-/** The open file can be drawn in: nothing stands before it. */
+/** Waits until no rule blocks the open file any more. */
 const isOpen = () => editor.locator('.gate').waitFor({ state: 'detached' })
 
-test('a guest turns on two-factor authentication, and the open file goes on by itself', async () => {
+test('a guest turns on two-factor authentication, and the open file continues without reloading', async () => {
   await expect
     .poll(async () => {
       await home.locator('.home-space').click()
@@ -115,7 +115,7 @@ test('a guest turns on two-factor authentication, and the open file goes on by i
   await isOpen()
 })
 
-test('a policy stands before the open file until he agrees', async () => {
+test('a policy covers the open file until the user accepts it', async () => {
   const policy = { title: 'Care', text: 'Be careful.', audience: 'guests', cadence: 'once' }
   await admin('POST /orgs/:org/admin/policies', policy)
   await editor.getByText('Agree to Studio’s policies to open this file.').waitFor()
@@ -125,7 +125,7 @@ test('a policy stands before the open file until he agrees', async () => {
   await home.locator('.gate').waitFor({ state: 'detached' })
 })
 
-test('a guest hears of the end of their access before it comes, and can stay as a member', async () => {
+test('a guest is warned before their access expires, and can stay as a member', async () => {
   const day = 86_400_000
   const expiresAt = Date.now() + 5 * day - 60_000
   await admin('PUT /orgs/:org/admin/guests/expiration', { userIds: [benId], expiresAt })
@@ -142,7 +142,7 @@ test('a guest hears of the end of their access before it comes, and can stay as 
   cloud.service.faults.ahead = 0
 })
 
-test('a member from elsewhere is told which address isn’t approved', async () => {
+test('a member with another email domain is told which address isn’t approved', async () => {
   await admin('POST /orgs/:org/admin/domains', { domain: 'example.com' })
   await cloud.service.db.all(
     `UPDATE org_parts SET value = replace(value, '"verified":false', '"verified":true') WHERE part = 'identity'`,
@@ -159,7 +159,7 @@ test('a member from elsewhere is told which address isn’t approved', async () 
   await home.locator('.gate').waitFor({ state: 'detached' })
 })
 
-test('tools for pictures say when the organisation has no AI', async () => {
+test('image tools say that the organisation has turned off AI', async () => {
   const hands = await editorOf(ben, await editor.evaluate(() => window.__quorixEditor!.source.fileKey!))
   const paint = await editor.evaluate(async () => {
     const canvas = new OffscreenCanvas(40, 30)
@@ -176,7 +176,7 @@ test('tools for pictures say when the organisation has no AI', async () => {
   const tool = editor.locator('[data-image-tool="vectorize"]')
   await until('the refusal', async () => {
     if (await editor.getByText('Your organization has turned off AI features.').count()) return true
-    // the organisation's word may still be on its way
+    // until the new rule has arrived, the tool opens normally, so close it and try again
     await editor.locator('body').press('Escape')
     await editor.evaluate(() => window.__quorixEditor!.engine.setSelection(['9:1']))
     await tool.click()
@@ -185,14 +185,14 @@ test('tools for pictures say when the organisation has no AI', async () => {
   await settle({ aiEnabled: true })
 })
 
-test('what he may do with a folder shows in its page, as soon as it changes', async () => {
+test('a changed role in a folder takes effect on its open page at once', async () => {
   const makes = home.getByRole('button', { name: 'New design file' })
   await makes.waitFor({ state: 'attached' })
   const change = (role: string) =>
     admin('PATCH /teams/:team/members/:principal', { role }, { team, principal: `u:${benId}` })
   const tools = editor.locator('.image-bar')
   await tools.waitFor({ state: 'attached' })
-  // whoever made a file may always draw in it
+  // Make somebody else the owner, because a file's owner can always edit it
   await cloud.service.db.all('UPDATE files SET owner_id = (SELECT id FROM users WHERE id <> $1)', [benId])
   await change('viewer')
   await makes.waitFor({ state: 'detached' })
@@ -201,7 +201,7 @@ test('what he may do with a folder shows in its page, as soon as it changes', as
   await makes.waitFor({ state: 'attached' })
 })
 
-test('what was closed to him stays closed while nobody can be asked, and so does all of a file but its prototype', async () => {
+test('access that was blocked stays blocked offline, and a prototype-only viewer still sees only the prototype', async () => {
   const { port } = way.address() as AddressInfo
   const goOffline = async () => {
     const closed = new Promise((done) => way.close(done))
@@ -242,11 +242,11 @@ test('what was closed to him stays closed while nobody can be asked, and so does
   home = await ben.frame('files')
 })
 
-test('who is away with several windows is warned once, and logged out in all of them', async () => {
+test('an inactive user with several windows is warned once and logged out in all of them', async () => {
   const limit = (limit: number) =>
     cloud.call(null, 'POST /dev/idle', { body: { email: 'ben@example.com', limit } })
   await ben.end()
-  // a minute before the end he is warned: until then there is time to start and to open a second window
+  // The warning comes one minute before the logout. So there are 30 s to start and to open a second window
   await limit(90_000)
   ben = await ben.restart()
   await ben.command('file.new-window')
@@ -266,7 +266,7 @@ test('who is away with several windows is warned once, and logged out in all of 
   await isWarned().toBe(1)
   const sessions = (): Promise<{ active_at: number }[]> =>
     cloud.service.db.all('SELECT active_at FROM auth_sessions WHERE user_id = $1', [benId])
-  // he is there again, for less than a minute this time
+  // Escape confirms that Ben is still there. The shorter limit then logs him out
   await limit(15_000)
   const [before] = await sessions()
   await (await warnings())[0]!.press('Escape')

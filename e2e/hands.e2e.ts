@@ -2,7 +2,7 @@ import type { CDPSession, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { webBuild } from './web.ts'
 
-/** Fingers and a pen on a screen. */
+/** Touch and pen input in the editor. */
 const web = webBuild()
 type Point = readonly [x: number, y: number]
 
@@ -15,7 +15,10 @@ async function open(doc: string): Promise<{ page: Page; hand: CDPSession }> {
 const touch = (hand: CDPSession, type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]) =>
   hand.send('Input.dispatchTouchEvent', { type, touchPoints: points.map(([x, y], id) => ({ x, y, id })) })
 
-/** Fingers go from place to place as quick as a hand's: the browser goes by the times that it is told. */
+/**
+ * Moves one or more fingers at the speed of a real swipe. The browser uses the given timestamps, not the time that
+ * passes.
+ */
 async function stroke(hand: CDPSession, ...fingers: (readonly [from: Point, to: Point])[]) {
   let timestamp = Date.now() / 1000
   const at = (part: number) =>
@@ -37,7 +40,7 @@ const drawn = (page: Page) =>
     }
   })
 
-test('a pen draws its whole stroke, whatever the hand beside it touches', async () => {
+test('a pen stroke isn’t disturbed by touches of the hand', async () => {
   const { page, hand } = await open('empty')
   await page.mouse.click(700, 300)
   await page.keyboard.press('Shift+P')
@@ -68,7 +71,7 @@ test('a pen draws its whole stroke, whatever the hand beside it touches', async 
   }
   const after = await drawn(page)
   expect(after).toEqual({ camera: before.camera, paths: [200, 200] })
-  // a finger alone draws again
+  // without a pen on the screen, a single finger draws again
   await stroke(hand, [
     [500, 400],
     [600, 400],
@@ -76,7 +79,7 @@ test('a pen draws its whole stroke, whatever the hand beside it touches', async 
   expect((await drawn(page)).paths).toHaveLength(3)
 })
 
-test('fingers go on after a pen was lifted beside the canvas', async () => {
+test('touch works again after a pen was lifted outside the canvas', async () => {
   const { page, hand } = await open('empty')
   await page.mouse.click(700, 300)
   await page.evaluate(() => window.__quorixEditor!.setTool('COMMENT'))
@@ -103,7 +106,7 @@ test('fingers go on after a pen was lifted beside the canvas', async () => {
   expect((await drawn(page)).paths).toEqual([100])
 })
 
-test('a tap counts right after a quick stroke', async () => {
+test('a tap works right after a quick swipe', async () => {
   const { page, hand } = await open('empty')
   await page.mouse.click(700, 300)
   await page.keyboard.press('Shift+P')
@@ -118,7 +121,7 @@ test('a tap counts right after a quick stroke', async () => {
   await expect.poll(() => tab.getAttribute('aria-selected')).toBe('true')
 })
 
-test('a finger scrolls the layers without choosing one, and chooses with a tap', async () => {
+test('a finger scrolls the layer list without selecting, and selects with a tap', async () => {
   const { page, hand } = await open('sample')
   const rows = page.locator('[data-ds=LayerRow]')
   await rows.first().waitFor()
@@ -138,7 +141,7 @@ test('a finger scrolls the layers without choosing one, and chooses with a tap',
   await expect.poll(selected).not.toEqual(before)
 })
 
-test('two fingers on a panel leave the page as large as it is', async () => {
+test('a pinch on a panel doesn’t zoom the page', async () => {
   const { page, hand } = await open('sample')
   for (const x of [150, 1150])
     await stroke(

@@ -1,17 +1,17 @@
-/** Weighs the Node.js processes of a running application through their inspectors. */
+/** Measures the heap memory of a running application's Node.js processes through their inspectors. */
 import { on, once } from 'node:events'
 import { WebSocket } from 'ws'
 import { type Application, until } from './application.ts'
 
-/** For `startApplication`: each process then names its inspector's address in the output. */
+/** Environment variables for `startApplication`. With them, each process writes its inspector's URL to the output. */
 export const INSPECTED = { NODE_OPTIONS: '--inspect=127.0.0.1:0' }
 
 /**
- * Bytes that outlive a forced collection, without code: how much of a program the engine keeps
- * compiled, and whether it has counted its lines, depends on how busy the machine is.
+ * Returns the heap sizes in bytes after a forced garbage collection. Compiled code isn't counted, since its size
+ * depends on how busy the machine is.
  */
 export async function heaps(app: Application): Promise<{ main: number; store: number }> {
-  // the store is started by the main process, so it speaks second
+  // the main process starts the store process, so its inspector's URL comes first
   const [main, store] = await until('both inspectors', () => {
     const addresses = app.output().match(/ws:\/\/127\.0\.0\.1:\d+\/[\w-]+/g)
     return addresses && addresses.length >= 2 ? addresses : null

@@ -21,7 +21,7 @@ const choose = async (home: Frame, target: Locator, ...path: string[]) => {
   for (const name of path) await home.getByRole('menuitem', { name, exact: true }).click()
 }
 
-/** Back from the editor of a file that was just made. */
+/** Returns to Home from the editor of a new file. `made` is the number of tabs that are then open. */
 async function backHome(made: number) {
   await until('the new file’s tab', async () => (await tabs()).length === made)
   await app.command('file.open-file-browser')
@@ -29,12 +29,12 @@ async function backHome(made: number) {
   await underMouse(app, await app.frame('files'))
 }
 
-test('a day with files by mouse, with the store dying in between', async () => {
+test('files are managed with the mouse, also after a crash of the store', async () => {
   app = await startApplication()
   const home = await app.frame('files')
   await home.getByText('No recent files').waitFor()
 
-  // folders and files
+  // create folders and files
   await home.getByRole('button', { name: 'New folder' }).click()
   await home.getByRole('textbox', { name: 'Folder name' }).fill('  Çizimler ')
   await home.getByRole('button', { name: 'Create folder' }).click()
@@ -46,7 +46,7 @@ test('a day with files by mouse, with the store dying in between', async () => {
 
   await choose(home, item(home, 'Untitled'), 'Rename')
   await app.window.keyboard.type('Poster')
-  // a click into another field ends it, and keeps the keyboard there
+  // clicking another field confirms the new name, and that field keeps the focus
   const search = home.getByRole('searchbox').first()
   await search.click()
   await lists(home, 'Poster')
@@ -57,14 +57,14 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await item(home, 'Poster').getByRole('button', { name: 'Star' }).click()
   await home.locator('.home-sidebar section').filter({ hasText: 'Starred' }).getByText('Poster').waitFor()
 
-  // a drag onto Drafts, and back
+  // drag a file onto Drafts, and undo that
   await item(home, 'Poster').dragTo(place(home, 'Drafts'))
   await home.getByText('Moved to Drafts').waitFor()
   await home.getByText('This folder is empty').waitFor()
   await home.getByRole('button', { name: 'Undo' }).click()
   await lists(home, 'Poster')
 
-  // into Trash and out of it
+  // move a file to Trash and restore it
   await item(home, 'Poster').click()
   await app.window.keyboard.press('Delete')
   await home.getByText('This folder is empty').waitFor()
@@ -74,12 +74,12 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await choose(home, item(home, 'Poster'), 'Restore')
   await home.getByText('Trash is empty').waitFor()
 
-  // the search folds accents and finds folders too
+  // the search ignores accents and letter case, and also finds folders
   await search.pressSequentially('cizim')
   await lists(home, 'Çizimler')
   await search.fill('POST')
   await lists(home, 'Poster')
-  // the menu bar's commands leave the files alone while somebody types
+  // while the search field has the focus, commands of the menu bar don't affect the selected file
   await item(home, 'Poster').click()
   await search.focus()
   for (const command of ['file.delete', 'edit.delete', 'file.duplicate']) await app.command(command)
@@ -90,7 +90,7 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await app.command('file.open-file-browser')
   await underMouse(app, home)
 
-  // a store that hangs is told, and comes back by itself once it is gone
+  // If the store process hangs, Home says so. It recovers when the process has been killed
   const { pid } = (await app.state()).store
   process.kill(pid, 'SIGSTOP')
   await place(home, 'Drafts').click()
@@ -108,7 +108,7 @@ test('a day with files by mouse, with the store dying in between', async () => {
   await lists(again, 'Poster (Copy)', 'Poster')
 })
 
-test('the same day by keys alone', async () => {
+test('files are managed with the keyboard alone', async () => {
   app = await startApplication()
   const home = await app.frame('files')
   await home.getByText('No recent files').waitFor()
@@ -121,7 +121,7 @@ test('the same day by keys alone', async () => {
   const press = async (...keys: string[]) => {
     for (const key of keys) await keyboard.press(key)
   }
-  /** Presses the key until the focus is there. */
+  /** Presses the key until the element with this name has the focus. */
   const reach = async (name: string, key = 'Tab') => {
     for (let presses = 0; (await focused()) !== name; presses++) {
       if (presses > 40) throw new Error(`No way to ${name} from ${await focused()}`)
@@ -169,7 +169,7 @@ test('the same day by keys alone', async () => {
   await reach(first!)
   await press('Space')
   await pick('Restore')
-  // the keyboard stays in the list, on the item that took the other's place
+  // after a file is restored, the focus moves to the item that takes its position in the list
   await until('the focus on what is left', async () => (await focused()) === second)
   await press('ArrowRight')
   await pick('Restore')
@@ -178,7 +178,7 @@ test('the same day by keys alone', async () => {
   await press('Control+f')
   await keyboard.type('copy')
   await lists(home, 'Arrows (Copy)')
-  // nothing in Trash has a star; what shows after it has
+  // files in Trash have no star button, so its appearance shows that the search results are there
   await home.locator('.ds-card').getByRole('button', { name: 'Star', exact: true }).waitFor()
   await press('ArrowDown')
   await pick('Move to folder…')

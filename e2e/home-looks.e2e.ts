@@ -18,7 +18,7 @@ const SIZES = [
   { width: 2560, height: 1440 },
 ]
 
-test('every name and button has its room, in both languages and at each scale', async () => {
+test('no name or button is cut off, in both languages and at each scale', async () => {
   writeWorkspace(userData, { files: 60, folders: 12 })
   app = await startApplication({ userData })
   const home = await app.frame('files')
@@ -29,7 +29,7 @@ test('every name and button has its room, in both languages and at each scale', 
   await home.locator('.home-title').getByText('Archive').waitFor()
 
   for (const scale of [100, 150]) {
-    // by 110 and 125 %
+    // from 100 % to 150 % in three steps, through 110 % and 125 %
     if (scale === 150) for (const _ of [1, 2, 3]) await app.command('app.interface-scale-larger')
     for (const size of SIZES) {
       await app.window.setViewportSize(size)
@@ -44,7 +44,7 @@ test('every name and button has its room, in both languages and at each scale', 
           ),
         )
         const squeezed = await home.evaluate(async () => {
-          // the list follows a new size a frame later
+          // the list adapts to a new size one frame later
           for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
           const texts =
             '.home-placebar button, .home-title [aria-current] span, .home-sidebar .ds-sidebar-label, .ds-card-title'

@@ -27,7 +27,7 @@ const place = (name: string) =>
 const title = (text: string) =>
   until(`the place ${text}`, async () => (await home.locator('.home-title').textContent())?.includes(text))
 
-test('only what is in view is drawn, wherever the list is scrolled to', async () => {
+test('only visible items are rendered, at any scroll position', async () => {
   await home.getByRole('searchbox').first().fill('e')
   await title('Results')
   const view = home.locator('.home-collection .ds-scroll-viewport')
@@ -46,7 +46,7 @@ test('only what is in view is drawn, wherever the list is scrolled to', async ()
   }
 })
 
-test('Shift and arrows choose a range in the grid, which a drag moves and Undo brings back', async () => {
+test('Shift with arrow keys selects a range in the grid, which can be dragged and restored with Undo', async () => {
   await place('Drafts').click()
   await title('Drafts')
   await home.getByText('Website sketches', { exact: true }).click()
@@ -67,7 +67,7 @@ test('Shift and arrows choose a range in the grid, which a drag moves and Undo b
   await cards().filter({ hasText: 'Website sketches' }).first().waitFor()
 })
 
-test('a box drawn between the cards selects what it touches, and scrolls along at the edge', async () => {
+test('a selection rectangle selects the cards that it touches, and scrolls at the edge', async () => {
   await place('Drafts').click()
   await title('Drafts')
   const frame = await home.locator('.home-collection').boundingBox()
@@ -88,10 +88,10 @@ test('a box drawn between the cards selects what it touches, and scrolls along a
   expect(await selected()).toBe(0)
 })
 
-test('a drop imports what it can and tells the rest once', async () => {
+test('dropped files are imported, and unsupported ones are reported once', async () => {
   await place('Events').click()
   await title('Events')
-  // a real file of the application, saved by itself
+  // create a real file of the application and save it as a local copy
   const { fileKey } = await home.evaluate(() => (window.quorix as any).nav.newFile({ name: 'Source' }))
   const saved = join(userData, 'Source.fig')
   await app.chooseFiles([saved])
@@ -109,18 +109,18 @@ test('a drop imports what it can and tells the rest once', async () => {
   }, bytes)
   await home.getByText('Only .fig files can be imported').waitFor()
   await home.getByText('Imported 3 files').waitFor()
-  // beside the list nothing takes a file: a browser would open it in a window of its own
+  // A drop next to the list must be ignored. By default the browser would open the file in a new window
   const hand = await app.window.context().newCDPSession(app.window)
   const data = { items: [], files: [saved], dragOperationsMask: 1 }
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await hand.send('Input.dispatchDragEvent', { type, x: 400, y: 60, data })
-  // a copy keeps the name that its file had
+  // an imported file keeps the name of the original
   await until('the imported files', async () => (await cards().filter({ hasText: 'Source' }).count()) === 3)
   const pages = app.browser.contexts().flatMap((context) => context.pages())
   expect(pages.filter((page) => page.url().startsWith('file:'))).toEqual([])
 })
 
-test('a file that was imported from the menu bar is shown where it lies', async () => {
+test('after an import from the menu bar, Home shows the file in its folder', async () => {
   await app.chooseFiles([join(userData, 'Source.fig')])
   await app.command('file.import')
   await title('Drafts')
@@ -130,7 +130,7 @@ test('a file that was imported from the menu bar is shown where it lies', async 
   )
 })
 
-test('a folder is renamed from the tree, in the place where it is listed', async () => {
+test('a folder is renamed directly in the tree', async () => {
   await place('Acme').click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'Rename', exact: true }).click()
   await title('All folders')
@@ -140,7 +140,7 @@ test('a folder is renamed from the tree, in the place where it is listed', async
   await place('Acme & Co').waitFor()
 })
 
-test('a starred file is renamed from the sidebar, wherever it lies', async () => {
+test('a starred file is renamed from the sidebar, whatever folder it is in', async () => {
   await place('Trash').click()
   await title('Trash')
   const starred = home.locator('.home-sidebar section').filter({ hasText: 'Starred' })

@@ -1,6 +1,7 @@
 /**
- * Plays an agent that is asked for a picture, under the name `gemini` or `agy`. The folder in MIRELO_IMAGE_AGENT says in
- * `plan.json` what it does ({ wait, save, named, fail, stderr, code }) and gets what it was given in `given.json`.
+ * A stand-in for the image agents `gemini` and `agy`, whose name is the first argument. In the folder that
+ * MIRELO_IMAGE_AGENT names, it reads what to do from `plan.json` ({ wait, save, named, fail, stderr, code }) and writes
+ * its arguments and environment to `given.json`.
  */
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'

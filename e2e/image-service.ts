@@ -1,4 +1,7 @@
-/** Stands in for services that make pictures: both protocols, on this computer. Their pictures carry the request's number. */
+/**
+ * A local stand-in for image generation services, with both supported protocols. The colour of each generated image
+ * depends on the number of its request.
+ */
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { deflateSync } from 'node:zlib'
@@ -6,7 +9,7 @@ import { crc32 } from '../src/shared/container/crc32.ts'
 
 type Color = readonly [red: number, green: number, blue: number]
 
-/** The one colour of the answer to a request, counted from 1. */
+/** Returns the colour of the image for the request with this number, counted from 1. */
 export const answerColor = (number: number): Color => [200, 40 + number * 12, 60]
 
 export function plainPng(width: number, height: number, [r, g, b]: Color): Buffer {
@@ -35,7 +38,7 @@ export function plainPng(width: number, height: number, [r, g, b]: Color): Buffe
 export interface AskedImage {
   path: string
   headers: IncomingMessage['headers']
-  /** As JSON, or a form's text. */
+  /** The body of the request: JSON, or the text of a form. */
   body: string
 }
 
@@ -43,9 +46,9 @@ export interface ImageService {
   readonly geminiUrl: string
   readonly openaiUrl: string
   readonly asked: AskedImage[]
-  /** What the next request gets in place of a picture. "silence" never answers. */
+  /** The response to the next request instead of an image. With "silence" the service never responds. */
   next: { status: number; body: object } | 'silence' | null
-  /** The next picture waits for it. */
+  /** The next image is sent only when this promise resolves. */
   before: Promise<unknown> | null
   close(): Promise<void>
 }

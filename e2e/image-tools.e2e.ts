@@ -13,7 +13,7 @@ import { answerColor, type ImageService, openImageService, plainPng } from './im
 import { at, colorsAt, draw, read, undo } from './paints.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-image-tools-'))
-/** Programs that make pictures, and their user's home. */
+/** A home folder with stand-ins for image agents. */
 const agents = mkdtempSync(join(tmpdir(), 'mirelo-image-agents-'))
 for (const name of ['gemini', 'agy']) {
   const path = join(agents, 'bin', name)
@@ -55,7 +55,7 @@ afterAll(async () => {
   for (const folder of [userData, agents]) rmSync(folder, { recursive: true, force: true })
 })
 
-/** The paint of a picture in the file: a red sun with fine stripes before green leaves. */
+/** Stores a test photo in the file and returns its paint: a red sun with fine stripes in front of green leaves. */
 const photo = ({ page }: EditorHands, width = 360, height = 240) =>
   page.evaluate(
     async ([w, h]) => {
@@ -89,7 +89,7 @@ const photo = ({ page }: EditorHands, width = 360, height = 240) =>
   ) as Promise<any>
 
 const fills = async (id: string) => (await read(editor.page, id))?.fillPaints ?? []
-/** A model takes a minute on a busy machine. */
+/** The image models take up to a minute on a busy machine. */
 const MODEL_MS = 110_000
 const changed = async (id: string, work: () => Promise<unknown>) => {
   const before = JSON.stringify(await fills(id))
@@ -105,8 +105,8 @@ const select = (id: string) =>
   editor.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), id)
 const tool = (id: string) => editor.page.click(`[data-image-tool="${id}"]`)
 /**
- * By how much an export of the layer differs from the one before, four times as large: beyond `margin` around a lasso of
- * 40 × 24 in its middle, and within.
+ * Compares an export of the layer at four times its size with the previous one. Returns the difference outside a lasso
+ * of 40 × 24 in the layer's centre, beyond `margin`, and the difference inside it.
  */
 const difference = (id: string, margin = 0) =>
   editor.page.evaluate(
@@ -137,7 +137,7 @@ const difference = (id: string, margin = 0) =>
     [id, margin] as const,
   )
 
-test('a lasso changes what it surrounds and nothing else, however the layer lies', async () => {
+test('an edit with a lasso changes only what it surrounds, however the layer is rotated', async () => {
   const turn = (angle: number, x: number, y: number, mirror = 1) => {
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
     return { m00: cos * mirror, m01: -sin, m02: x, m10: sin * mirror, m11: cos, m12: y }
@@ -192,7 +192,7 @@ test('a lasso changes what it surrounds and nothing else, however the layer lies
 })
 
 test(
-  'a photo loses its background: one question, one download, one step back',
+  'removing a photo’s background asks once, downloads once and is one undo step',
   async () => {
     if (!isnet) leaveOutWithout('ISNet')
     const [id] = await draw(editor, [
@@ -205,7 +205,7 @@ test(
     ])
     const { page } = editor
     const download = () => page.click('[role="dialog"] [data-variant="primary"]')
-    // a wrong byte is told, and trying again works over a connection that breaks
+    // A damaged download is reported. Trying again works, even if the connection breaks in the middle
     repository.trouble.wrongByte = true
     await tool('remove-background')
     await download()
@@ -218,7 +218,7 @@ test(
     })
     expect(repository.asked.filter(({ range }) => range).length).toBe(1)
     expect((await fills(id!)).map(({ visible }) => visible)).toEqual([false, true])
-    // the blur shows until the picture is there
+    // until the result is loaded the layer shows a blurred placeholder
     await until('the sun alone', async () => {
       const [corner, middle] = await colorsAt(page, [5, 5], [180, 120])
       return middle![0]! > 200 && corner![1]! - corner![0]! < 20
@@ -229,7 +229,7 @@ test(
   2 * MODEL_MS,
 )
 
-test('a provider makes a picture for the selected frame and grows another one along its own sides', async () => {
+test('a provider generates an image for the selected frame and extends a rotated one', async () => {
   const { page } = editor
   await page.evaluate(async () => {
     type Calls = {
@@ -250,7 +250,7 @@ test('a provider makes a picture for the selected frame and grows another one al
     },
     { type: 'FRAME', size: { x: 300, y: 200 }, transform: at(500, 0), fillPaints: [] },
   ])
-  // a refused key is told and changes nothing
+  // a refused key is reported and changes nothing
   await select(photoLayer!)
   await tool('edit-image')
   service.next = { status: 401, body: {} }
@@ -265,7 +265,7 @@ test('a provider makes a picture for the selected frame and grows another one al
   const { mouse, keyboard } = app.window
   await mouse.move(handle.x + 5, handle.y + 5)
   await mouse.down()
-  // the layer's right side looks down
+  // the layer is rotated, so its right side points down
   await mouse.move(handle.x + 35, handle.y + 65, { steps: 4 })
   await mouse.up()
   await changed(photoLayer!, () => keyboard.press('Enter'))
@@ -299,7 +299,7 @@ test('a photo is edited by each of the other providers', async () => {
       fillPaints: [await photo(editor)],
     },
   ])
-  // one leaves its picture where its tool saves them, the other deep in its own folder; both take their time
+  // One agent saves its image in the working folder, the other deep in its own folder. Both take some time
   const plans = {
     'gemini-images': null,
     'gemini-cli': { save: 'nanobanana-output/dusk.png', color: [20, 90, 200] },
@@ -336,7 +336,7 @@ test('a photo is edited by each of the other providers', async () => {
   }
 })
 
-test('nobody is asked without credits or with AI off, and a layer that goes meanwhile is told', async () => {
+test('without credits or with AI off no request is sent, and a layer deleted meanwhile is reported', async () => {
   const { page } = editor
   const set = (patch: object) =>
     page.evaluate((given) => {
@@ -361,7 +361,7 @@ test('nobody is asked without credits or with AI off, and a layer that goes mean
     await page.waitForSelector(`text=${sentence}`)
   }
   expect([service.asked.length, (await fills(id!)).length]).toEqual([asked, 1])
-  // the month's credits came up by themselves
+  // the credits that were used this month are shown without asking for them
   await page.getByRole('meter').waitFor()
   await app.window.keyboard.press('Escape')
   await set({ stopAtLimit: false, monthlyCredits: 1000, image: { providerId: 'openai-images' } })
@@ -375,7 +375,7 @@ test('nobody is asked without credits or with AI off, and a layer that goes mean
   })
   await send()
   await until('the request', async () => service.asked.length > asked)
-  // its veil lies over the photo, and over nothing that another page shows there
+  // while the request is running, an animated overlay covers the photo, but only on the photo's page
   const veil = page.locator('[data-image-tool-sweep]')
   await veil.waitFor()
   const home = await page.evaluate(() => window.__quorixEditor!.store.page)
@@ -391,7 +391,7 @@ test('nobody is asked without credits or with AI off, and a layer that goes mean
   await page.waitForSelector('.image-prompt', { state: 'detached' })
 })
 
-test('a logo becomes as many shapes as it has colours: Escape leaves nothing, Enter one step', async () => {
+test('vectorising a logo gives one shape per colour: Escape cancels it, Enter makes one undo step', async () => {
   const { page } = editor
   const paint = await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(200, 200)
@@ -424,12 +424,12 @@ test('a logo becomes as many shapes as it has colours: Escape leaves nothing, En
     await app.window.keyboard.press(key)
     await page.waitForSelector('.image-bar [role="slider"]', { state: 'detached' })
     const count = Object.keys(await editor.document()).length - before
-    // the frame and its shapes
+    // the count includes the frame and its shapes
     expect([key, count, await label()]).toEqual(key === 'Enter' ? [key, 4, 'Vectorize'] : [key, 0, step])
   }
 })
 
-test('a photo grows around what lies in it, also in auto layout', async () => {
+test('extending a photo frame keeps its children in place, also in auto layout', async () => {
   const { page } = editor
   const fillPaints = [await photo(editor)]
   const [photoFrame, headline] = await draw(editor, [

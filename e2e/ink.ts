@@ -5,22 +5,23 @@ import { startLookInNode } from '../engine/look/fixture.ts'
 export interface Picture {
   width: number
   height: number
-  /** Red, green, blue and alpha of each pixel. */
+  /** The red, green, blue and alpha values of each pixel. */
   pixels: ArrayLike<number>
 }
 
 const BLOCK = 4
 
 /**
- * How much two pictures of one size differ in their worst block of 4 × 4 pixels, from 0 to 1. Two ways of smoothing
- * an edge hardly show in it; a letter that is missing, of another face or a pixel aside does.
+ * Returns the greatest difference between two images of the same size in any block of 4 × 4 pixels, from 0 to 1.
+ * Different antialiasing gives a small value. A character that is missing, in another font or off by a pixel gives a
+ * large one.
  */
 export function inkDifference(a: Picture, b: Picture): number {
   if (a.width !== b.width || a.height !== b.height) return 1
   return blockDifferences(a, b).reduce((worst, { by }) => Math.max(worst, by), 0)
 }
 
-/** The same for each block, with its corner. */
+/** Returns the difference of each block of 4 × 4 pixels between two images, with the position of the block's corner. */
 export function blockDifferences(a: Picture, b: Picture): { x: number; y: number; by: number }[] {
   const across = Math.ceil(a.width / BLOCK)
   const count = across * Math.ceil(a.height / BLOCK)
@@ -41,7 +42,10 @@ export function blockDifferences(a: Picture, b: Picture): { x: number; y: number
 const onWhite = ({ pixels }: Picture, at: number, channel: number) =>
   255 - ((255 - pixels[at + channel]) * pixels[at + 3]) / 255
 
-/** A part of the page as the canvas shows it at 100 %, nothing selected; it is put at the given place of the canvas. */
+/**
+ * Returns a part of the page as the canvas shows it at 100 % with nothing selected. The canvas is scrolled so that the
+ * part is at the position `at`.
+ */
 export const canvasPicture = (page: Frame | Page, box: Box, at = { x: 320, y: 60 }): Promise<Picture> =>
   page
     .evaluate(

@@ -34,7 +34,7 @@ const choose = async (field: string, option: string) => {
 }
 const interactions = async (ref: string) => (await hands.node(ref)).prototypeInteractions ?? []
 
-test('a button leads to another screen, each choice one named step', async () => {
+test('a button links to another screen, and each setting is one named undo step', async () => {
   await hands.button('Add interaction').click()
   await choose('Destination', 'Thanks')
   await choose('Animation', 'Smart animate')
@@ -44,7 +44,7 @@ test('a button leads to another screen, each choice one named step', async () =>
     event: { interactionType: 'ON_CLICK' },
     actions: [{ transitionNodeID: NEXT, transitionType: 'SMART_ANIMATE', easingType: 'GENTLE_SPRING' }],
   })
-  // a spring brings the time that it needs
+  // choosing a spring also sets the duration that it needs
   expect(made!.actions![0]!.transitionDuration).toBeGreaterThan(0.3)
 
   await page.getByRole('button', { name: 'Add action', exact: true }).click()
@@ -64,17 +64,17 @@ test('a button leads to another screen, each choice one named step', async () =>
     'Add interaction',
   ])
   expect(await interactions(BUTTON)).toEqual([])
-  // its details went with it
+  // the dialog with the interaction's details closes when the interaction is deleted
   await page.getByRole('dialog', { name: 'Interaction', exact: true }).waitFor({ state: 'detached' })
 })
 
-test('a drag of a curve’s handle is one step, and typed numbers move it', async () => {
+test('dragging a handle of the easing curve is one undo step, and typed numbers move the handle', async () => {
   await hands.button('Add interaction').click()
   await choose('Animation', 'Dissolve')
   await choose('Easing', 'Custom bezier')
   const curve = async () =>
     (await interactions(BUTTON))[0]!.actions![0]!.easingFunction!.map((each) => Math.round(each * 100) / 100)
-  // it begins as the easing before it
+  // a custom curve starts with the previous easing
   expect(await curve()).toEqual([0, 0, 0.58, 1])
   const knob = (await page.locator('.curve-knob').last().boundingBox())!
   await page.mouse.move(knob.x + knob.width / 2, knob.y + knob.height / 2)
@@ -92,7 +92,7 @@ test('a drag of a curve’s handle is one step, and typed numbers move it', asyn
   expect(await curve()).toEqual([0.25, 0.1, 0.25, 1])
 })
 
-test('links are pulled, led elsewhere, let go and deleted on the canvas', async () => {
+test('prototype links are created, redirected, dropped and deleted on the canvas', async () => {
   const at = (ref: string, dx: number, dy: number) =>
     page.evaluate(
       ([layer, x, y]) => {
@@ -126,14 +126,14 @@ test('links are pulled, led elsewhere, let go and deleted on the canvas', async 
   await details.waitFor()
   await page.keyboard.press('Escape')
 
-  // the end of the link, led to another screen
+  // drag the end of a link to another screen
   const [x, y] = await at(NEXT, 0, 0.5)
   await drag([x - 8, y], await at(OTHER, 0.5, 0.5))
   expect(await leads()).toEqual([OTHER])
   expect(await hands.undo()).toBe('Edit destination')
   expect(await leads()).toEqual([NEXT])
 
-  // pressed, it can be deleted while its layer stays
+  // clicking a link selects it, so Delete removes the link and keeps its layer
   await page.mouse.click(x - 8, y)
   await details.waitFor()
   await page.evaluate(() => window.__quorixEditor!.focusCanvas())
@@ -142,12 +142,12 @@ test('links are pulled, led elsewhere, let go and deleted on the canvas', async 
   expect((await hands.node(BUTTON)).name).toBe('Buy')
   await hands.undo()
 
-  // let go over nothing
+  // dropping the end of a link on an empty area deletes the link
   await drag([x - 8, y], [x - 40, y + 300])
   expect(await leads()).toEqual([])
 })
 
-test('a condition is written word by word, with a variable of the list, and its else leads elsewhere', async () => {
+test('a condition is typed with a variable from the list, and its else branch leads to another screen', async () => {
   const [count, flag] = await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
@@ -192,7 +192,7 @@ test('a condition is written word by word, with a variable of the list, and its 
   await choose('Destination', 'Sorry')
   await page.keyboard.press('Escape')
 
-  // 4 is more than 3, and the flag is up
+  // the condition is true: 4 is greater than 3 and the boolean variable is true
   await page.getByRole('button', { name: 'Present', exact: true }).click()
   const shown = () =>
     page.evaluate(() => {
@@ -231,7 +231,7 @@ test('a condition is written word by word, with a variable of the list, and its 
   ])
 })
 
-test('what isn’t a number leaves a variable’s new value as it was, and says so', async () => {
+test('invalid input for a number variable is reported and changes nothing', async () => {
   await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
@@ -252,7 +252,7 @@ test('what isn’t a number leaves a variable’s new value as it was, and says 
   await page.getByText('“count + 1” isn’t a number').waitFor()
 })
 
-test('many layers are set at once; flows are added, named and put in order', async () => {
+test('interactions of many layers are edited at once; flows are added, named and sorted', async () => {
   const both = [HOME, NEXT]
   await hands.make([], [HOME])
   await choose('Cursor', 'Crosshair')

@@ -8,14 +8,14 @@ import { colorsAt, showDark } from './paints.ts'
 let app: Application
 afterEach(() => app?.stop())
 
-/** Colours of the page at points of the document. */
+/** Returns the colours that the page shows at points of the document, as "red,green,blue". */
 const colors = async ({ page }: EditorHands, ...points: [x: number, y: number][]) =>
   (await colorsAt(page, ...points)).map((color) => color.join())
 
 const selected = ({ page }: EditorHands) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ guid, name }) => ({ guid, name })))
 
-/** Half red, half blue. */
+/** Writes an image file that is half red and half blue. */
 async function picture({ page }: EditorHands, path: string) {
   const bytes = await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(200, 200)
@@ -30,7 +30,7 @@ async function picture({ page }: EditorHands, path: string) {
   return path
 }
 
-test('a landing page, from the first start to the closed file that opens as it was left', async () => {
+test('a landing page is designed from the first start on, and its file reopens unchanged', async () => {
   app = await startApplication()
   const { keyboard, mouse } = app.window
   const home = await app.frame('files')
@@ -41,7 +41,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   await page.waitForSelector('[role=toolbar]')
   await page.waitForFunction(() => document.hasFocus())
 
-  /** The place in the frame where a point of the document shows. */
+  /** Converts a point of the document to a point of the editor's page. */
   const seen = (x: number, y: number) =>
     page.evaluate(
       ([left, top]) => {
@@ -67,7 +67,7 @@ test('a landing page, from the first start to the closed file that opens as it w
     await keyboard.press('Enter')
   }
 
-  // the first key after the start already reaches the canvas
+  // right after the start, the first key already reaches the canvas
   await draw('f', [300, 100], [700, 400])
   await page.getByRole('button', { name: 'Frame, Frame Dimension Presets' }).click()
   await page.getByRole('menuitem', { name: /^Desktop/ }).click()
@@ -81,7 +81,7 @@ test('a landing page, from the first start to the closed file that opens as it w
     (await page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]?.size?.y)) ?? 0,
   ).toBeGreaterThan(70)
 
-  // a label becomes a button with room around it, and a component with two variants
+  // a label becomes a button with padding, and then a component
   await write(100, 300, 'Start')
   await keyboard.press('Shift+A')
   await page.getByRole('button', { name: 'Add fill' }).click()
@@ -92,7 +92,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   expect(await node(button!.guid)).toMatchObject({ stackHorizontalPadding: 10, stackVerticalPadding: 10 })
   await keyboard.press('Control+Alt+K')
   expect((await node(button!.guid))?.type).toBe('SYMBOL')
-  // a copy of it is an instance
+  // duplicating a main component creates an instance
   await keyboard.press('Control+D')
   await field('X-position', '500')
   const instance = (await selected(editor))[0]!.guid
@@ -103,9 +103,9 @@ test('a landing page, from the first start to the closed file that opens as it w
   )
   expect(shown).toHaveLength(2)
 
-  // the driver catches choosers only from a moment after somebody first listens for one
+  // the driver only intercepts file choosers a moment after the first listener was added, so add one early
   app.window.on('filechooser', () => {})
-  // three cards with a shadow, one of them with a picture; a star with a gradient
+  // draw three cards with a shadow, one of them with an image, and a star with a gradient
   await draw('r', [100, 500], [400, 800])
   await field('Corner radius', '24')
   await page.getByRole('button', { name: 'Add effect' }).click()
@@ -128,7 +128,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   await until('the picture', async () => (await node(card!.guid))?.fillPaints?.[0]?.type === 'IMAGE')
   await expect.poll(() => colors(editor, [150, 650], [350, 650])).toEqual(['255,0,0', '0,0,255'])
 
-  // the button's colour becomes a variable, and the page shows its other mode
+  // the button's colour becomes a variable, and the page is switched to the variable's other mode
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), button!.guid)
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.click('[aria-label="Create color variable"]')
@@ -138,7 +138,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   const inside: [number, number] = [(transform?.m02 ?? 0) + 5, (transform?.m12 ?? 0) + (size?.y ?? 0) / 2]
   await expect.poll(() => colors(editor, inside)).toEqual(['0,255,0'])
 
-  // its name is given in the tab's menu, from Home too
+  // a file can also be renamed in the menu of its tab, even while Home is shown
   const strip = await app.frame('tabbar')
   await mouse.click(60, 19)
   await strip.locator(`[data-tab-id="${file.id}"]`).click({ button: 'right' })
@@ -169,7 +169,7 @@ test('a landing page, from the first start to the closed file that opens as it w
   })
   expect(await again.document()).toEqual(left)
   await expect.poll(() => colors(again, [150, 650], [350, 650], [600, 650], inside)).toEqual(looked)
-  // and what was done before the file was closed can still be undone
+  // the undo history is still there after closing and reopening the file
   await until('the history', () =>
     again.page.evaluate(() => window.__quorixEditor!.engine.undoState().canUndo),
   )
