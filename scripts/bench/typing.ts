@@ -1,14 +1,14 @@
-// Several people type in one article at once: what each character costs everybody's page, with twelve people against two.
-// Aim: 1 or less, so that nobody's page falls behind because more people join.
+// Compares the processor time for each typed character and page when twelve people type in one article with that of two people.
+// Aim: a ratio of at most 1, so that pages don't fall behind when more people join.
 import { startTextInNode } from '../../engine/text/fixture.ts'
 import type { TextData } from '../../src/shared/schema/index.ts'
 import { Room } from '../../src/store/cloud/fixture.ts'
 import { articleOf, Typist } from '../../src/store/cloud/typing/fixture.ts'
 
 const LENGTH = 5000
-/** Characters that each person types; the first ones don't count. */
+/** The number of characters that each person types before and during the measurement. */
 const [WARM_UP, ROUNDS] = [5, 25]
-/** The room's messages arrive so many characters later. */
+/** The delay of the room's messages, in typed characters. */
 const DELAY = 3
 
 await startTextInNode()
@@ -29,7 +29,7 @@ const TEXTS: Record<string, TextData> = {
   },
 }
 
-/** ms of processor time for each character and page. */
+/** Returns the processor time for each character and page, in ms. */
 async function costOf(count: number, text: TextData): Promise<number> {
   const room = new Room()
   const start = articleOf(text)

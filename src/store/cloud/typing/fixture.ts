@@ -16,17 +16,17 @@ export function articleOf(textData: TextData): Uint8Array {
       layer(ARTICLE, '1:1', '!', { ...text, size: { x: 600, y: 100 } }),
     ),
   )
-  // the records say where layout puts them
+  // a change runs auto layout, which writes sizes and positions into the records
   engine.setProps([ARTICLE], { paragraphSpacing: 4 })
   return engine.encodeDocumentKiwi()
 }
 
-/** Somebody who writes in the article of a shared file: a page with its editor, and the file's copy there. */
+/** A user who types in the article of a shared file: a page with its editor, and the page's copy of the file. */
 export class Typist {
   readonly engine: TestEngine
   readonly #copy: ReturnType<typeof openCopy>
   #road!: Road
-  /** Up to where the page has the copy's journal. */
+  /** The number of journal entries that the page has applied. */
   #seen = 1
 
   constructor(
@@ -55,13 +55,13 @@ export class Typist {
     ;(it.mode as TextEdit).selectRange(at, at)
   }
 
-  /** The article in the page, and in the copy. */
+  /** The article's text in the page, and in the page's copy of the file. */
   get texts(): TextData[] {
     const { table } = this.#copy.disk
     return [this.engine.readNode(ARTICLE)!.textData as TextData, table.get(ARTICLE)!.textData!]
   }
 
-  /** Number of entries in the copy's journal. */
+  /** The number of entries in the journal of the page's copy. */
   get entries(): number {
     return this.#copy.disk.journal.length
   }
@@ -70,12 +70,12 @@ export class Typist {
     return this.#copy.link.pendingCount + this.#road.up.length + this.#road.down.length > 0
   }
 
-  /** Number of the room's messages on their way here. */
+  /** The number of messages from the room that `hear` hasn't passed on yet. */
   get waiting(): number {
     return this.#road.down.length
   }
 
-  /** The page's changes go into the journal, and the page shows what else is new there. */
+  /** Writes the page's changes to the journal, and applies other people's new changes from the journal to the page. */
   async keepUp(): Promise<void> {
     const { journal } = this.#copy.disk
     for (const event of this.engine.events())
@@ -85,19 +85,19 @@ export class Typist {
     this.#seen = journal.length
   }
 
-  /** Enters the room. */
+  /** Connects to the room. */
   async join(): Promise<void> {
     await idle()
     this.tell()
     await this.hear()
   }
 
-  /** Sends all that waits to the room. */
+  /** Passes the copy's pending messages on to the room. */
   tell(): void {
     for (const message of this.#road.up.splice(0)) this.room.hear(this.#road, message)
   }
 
-  /** Takes so many of the room's messages at once, as a page that was busy. */
+  /** Passes up to `most` of the room's messages on to the copy at once, as happens when a page was busy. */
   async hear(most = Number.POSITIVE_INFINITY): Promise<void> {
     for (const message of this.#road.down.splice(0, most)) this.#road.events.message(message)
     await idle()

@@ -20,10 +20,10 @@ const STYLED: TextData = {
   lines: PLAIN.characters!.split('\n').map(() => ({ lineType: 'UNORDERED_LIST', indentationLevel: 1 })),
 }
 
-/** MIRELO_SEEDS=100 tries so many. */
+/** MIRELO_SEEDS sets how many random sessions run. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 3) }, (_, i) => i)
 
-/** Lets five people do `steps` things in one text, one of them without a connection for half of the time. */
+/** Runs a random session of five people in one text, one of whom is offline for half of the `steps`. Returns the final text. */
 async function meet(
   seed: number,
   text: TextData,
