@@ -1,7 +1,7 @@
 import type { CommentsRepository } from '../../shared/store/index.ts'
 import type { CommentsService } from './service.ts'
 
-/** The repository "comments" of the store's protocol. Arguments come from pages: they are made what the service takes. */
+/** Handles pages' calls of the family "comments". Pages may send anything, so the arguments are converted first. */
 export const commentsApi = (comments: CommentsService) =>
   ({
     list: (fileKey: string) => comments.list(fileKey),

@@ -12,9 +12,10 @@ import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { type KeptList, readList, writeList } from '../dev-mode/record.ts'
 
-// The comments of a file that no server has: one record beside it. Each change answers a new record.
+// Comments of files that aren't shared. Each file has one record, stored next to its document. The functions here don't
+// change the record, but return a new one.
 
-/** The first of a thread also holds what belongs to the thread. */
+/** A comment as it is stored. The first comment of a thread also contains what belongs to the whole thread. */
 export interface StoredComment extends Comment {
   anchor?: CommentAnchor
   number?: number
@@ -22,11 +23,11 @@ export interface StoredComment extends Comment {
 }
 
 export interface LocalComments extends KeptList<StoredComment> {
-  /** When the threads were read; 0 for marked unread. */
+  /** When the user last read each thread, in ms since 1970. 0 if the thread was marked as unread. */
   reads: Record<string, number>
 }
 
-/** Who writes, and when. */
+/** The time and the ids for new comments. */
 export interface Writer {
   now: number
   newId(): string
@@ -43,7 +44,7 @@ const isStored = (value: unknown): value is StoredComment =>
   Array.isArray(value.mentions) &&
   Array.isArray(value.reactions)
 
-/** Throws for a text that can't be read, see `readList`. */
+/** Parses a file's record. Throws if the text can't be parsed, see `readList`. */
 export function readComments(text: string | null): LocalComments {
   const { entries, strange, fields } = readList(text, 'comments', isStored)
   const { reads, ...others } = fields
@@ -54,7 +55,7 @@ export function readComments(text: string | null): LocalComments {
 export const writeComments = ({ reads, fields, ...list }: LocalComments): string =>
   writeList('comments', { ...list, fields: { ...fields, reads } })
 
-/** The threads as `me` sees them: whatever was written here is theirs. */
+/** Returns the threads of a record. Comments that were written on this device are shown as comments by `me`. */
 export function localThreads({ entries, reads }: LocalComments, me: CommentUser): CommentThread[] {
   const shown = (user: CommentUser) => (user.id === LOCAL_ID ? me : user)
   const rows = entries.map(({ anchor, number, resolvedAt, ...comment }) => ({
@@ -97,7 +98,7 @@ export function addComment(record: LocalComments, input: NewComment, { now, newI
   return { ...record, entries: [...entries, comment], reads: { ...reads, [comment.threadId]: now } }
 }
 
-/** Fails for a comment that isn't there: somebody deleted it in another window. */
+/** Changes one comment. Throws if it doesn't exist, because it may have been deleted in another window. */
 export function changeComment(
   record: LocalComments,
   id: string,
@@ -108,7 +109,7 @@ export function changeComment(
   return { ...record, entries: record.entries.map((each) => (each.id === id ? change(each) : each)) }
 }
 
-/** With a thread's first comment goes the whole thread. */
+/** Deletes a comment. If it is the first one of a thread, the whole thread is deleted. */
 export function removeComment(record: LocalComments, id: string): LocalComments {
   const { [id]: _, ...reads } = record.reads
   return {
@@ -118,10 +119,12 @@ export function removeComment(record: LocalComments, id: string): LocalComments 
   }
 }
 
+/** Stores when threads were last read. */
 export function markRead(record: LocalComments, ids: readonly string[], at: number): LocalComments {
   return { ...record, reads: { ...record.reads, ...Object.fromEntries(ids.map((id) => [id, at])) } }
 }
 
+/** Adds or removes the user's reaction to a comment. */
 export function react(comment: StoredComment, emoji: string, on: boolean, now: number): StoredComment {
   const old = comment.reactions.find((each) => each.emoji === emoji)
   if (on && !old)

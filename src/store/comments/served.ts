@@ -7,11 +7,13 @@ import {
 import { isObject } from '../../shared/json.ts'
 import { type LocalComments, localThreads } from './local.ts'
 
+/** Converts the service's description of a user. Missing fields get default values. */
 export function userFrom(value: unknown): CommentUser {
   const { id, name, email, picture } = (isObject(value) ? value : {}) as Partial<CommentUser>
   return { id: id ?? LOCAL_ID, name: name || email || '', email: email ?? null, picture: picture ?? null }
 }
 
+/** Converts the service's response to the state that pages show. */
 export function stateFrom(fileKey: string, answer: unknown): CommentsState {
   const { me, canResolveAny, canDeleteAny, threads } = isObject(answer) ? answer : {}
   return {
@@ -25,14 +27,14 @@ export function stateFrom(fileKey: string, answer: unknown): CommentsState {
   }
 }
 
-/** The server's threads and those in the file's own record, numbered on behind them. */
+/** Combines threads from the service with those in the file's local record, which get the next numbers. */
 export function together(state: CommentsState, record: LocalComments): CommentsState {
   if (record.entries.length === 0) return state
   const own = new Map(localThreads(record, state.me).map((thread) => [thread.id, thread]))
   const threads = state.threads.map((thread) => {
     const half = own.get(thread.id)
     if (!half) return thread
-    // carrying it over was cut off: nothing of it may be missing
+    // An upload of this thread was interrupted, so some comments are still only in the local record.
     own.delete(thread.id)
     const known = new Set(thread.comments.map(({ id }) => id))
     return { ...thread, comments: [...thread.comments, ...half.comments.filter(({ id }) => !known.has(id))] }

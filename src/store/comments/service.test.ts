@@ -23,7 +23,7 @@ const ANCHOR = { pageId: '0:1', x: 10, y: 20, nodeId: null, offset: null }
 const SHA1 = 'a'.repeat(40)
 const PICTURE = { name: 'a.png', mime: 'image/png', size: 10, sha1: SHA1, width: 4, height: 4 }
 
-/** A server that keeps threads as simply as can be. */
+/** A simple imitation of the service's comments. */
 function server() {
   const said: string[] = []
   const threads: { id: string; number: number; comments: { id: string }[] }[] = []
@@ -73,7 +73,7 @@ function service(cloud: CommentsCloud = server().cloud) {
 
 const numbers = (state: CommentsState) => state.threads.map(({ number }) => number)
 
-test('a local file keeps its threads, answers, marks and reactions over a restart', async () => {
+test('a local file keeps its threads, replies, read marks and reactions after a restart', async () => {
   const api = commentsApi(service())
   const first = (await api.add(FILE, { message: ' Hello ', anchor: ANCHOR })).threads[0]!
   await api.add(FILE, { message: 'And?', threadId: first.id })
@@ -96,7 +96,7 @@ test('a local file keeps its threads, answers, marks and reactions over a restar
   expect((await api.remove(FILE, first.id)).threads).toEqual([])
 })
 
-test('a number is given again only when its thread was the last', async () => {
+test('the number of a deleted thread is reused only if it was the last thread', async () => {
   const comments = service()
   const add = () => comments.add(FILE, { message: 'x', anchor: ANCHOR })
   await Promise.all([add(), add()])
@@ -107,7 +107,7 @@ test('a number is given again only when its thread was the last', async () => {
   expect(numbers(await add())).toEqual([1, 3, 4])
 })
 
-test('what is no comment is refused in words, and the next one still goes', async () => {
+test('invalid comments are rejected with an explanation, and later ones still work', async () => {
   const comments = service()
   const refused: [unknown, string][] = [
     [{ message: 'x' }, 'A new comment needs its place'],
@@ -124,13 +124,13 @@ test('what is no comment is refused in words, and the next one still goes', asyn
   expect(threads[0]!.comments[0]).not.toHaveProperty('messageMeta')
 })
 
-test('a key that is none reads and writes nothing', async () => {
+test('an invalid file key reads and writes nothing', async () => {
   const comments = service()
   await expect(comments.add('../other', { message: 'x', anchor: ANCHOR })).rejects.toThrow('No such file')
   await expect(comments.blobRefs('..')).rejects.toThrow('No such file')
 })
 
-test('a damaged record is kept with its images, and people go on commenting', async () => {
+test('a damaged record is kept with its images, and new comments can be added', async () => {
   const comments = service()
   await comments.add(FILE, { attachments: [PICTURE], anchor: ANCHOR })
   const path = join(folder, FILE, 'comments.json')
@@ -143,7 +143,7 @@ test('a damaged record is kept with its images, and people go on commenting', as
   await expect(comments.add(FILE, { message: 'x', anchor: ANCHOR })).rejects.toThrow('newer version')
 })
 
-test('views share one read, a write replaces it, and a failed read keeps what was there', async () => {
+test('views share one request, a write replaces its result, and a failed request keeps the last result', async () => {
   const { cloud, said } = server()
   Object.assign(cloud, { signedIn: true, key: 'K/1' })
   const comments = service(cloud)
@@ -170,14 +170,14 @@ test('views share one read, a write replaces it, and a failed read keeps what wa
   await expect(comments.add(FILE, { message: 'lost?', anchor: ANCHOR })).rejects.toThrow('Log in')
 })
 
-test('comments written before a file was shared go along, those with files stay beside', async () => {
+test('comments from before a file was shared are uploaded, except threads with attachments', async () => {
   const { cloud, threads, connect } = server()
   const comments = service(cloud)
   const { id } = (await comments.add(FILE, { message: 'one', anchor: ANCHOR })).threads[0]!
   await comments.add(FILE, { message: 'answer', threadId: id })
   const picture = (await comments.add(FILE, { attachments: [PICTURE], anchor: ANCHOR })).threads[1]!
   Object.assign(cloud, { signedIn: true, key: 'K' })
-  // an earlier try was cut off behind the first comment
+  // An earlier upload was interrupted after the first comment.
   threads.push({ id, number: 1, comments: [{ id }] })
   expect((await comments.list(FILE)).threads.map((each) => each.comments.length)).toEqual([2, 1])
   const done = new Promise((resolve) => {
@@ -196,7 +196,7 @@ test('comments written before a file was shared go along, those with files stay 
   expect(threads).toHaveLength(1)
 })
 
-test('a thousand threads go along in a few calls', async () => {
+test('a thousand threads are uploaded in a few requests', async () => {
   const { cloud, threads, said, connect } = server()
   const record = readComments(null)
   for (let number = 1; number <= 1000; number++) {
@@ -228,7 +228,7 @@ test('a thousand threads go along in a few calls', async () => {
   expect(said.filter((each) => each.startsWith('POST')).length).toBe(10)
 })
 
-test('a comment whose answer got lost is the same one when it is sent again', async () => {
+test('a comment that is sent again after a lost response isn’t stored twice', async () => {
   const { cloud, threads } = server()
   Object.assign(cloud, { signedIn: true, key: 'K' })
   const comments = service(cloud)
@@ -248,7 +248,7 @@ test('a comment whose answer got lost is the same one when it is sent again', as
   expect(other).not.toBe(first)
 })
 
-test('what one account waits for is never the next one’s', async () => {
+test('a pending comment isn’t posted by the account that signs in next', async () => {
   const { cloud } = server()
   Object.assign(cloud, { signedIn: true, key: 'K' })
   const comments = service(cloud)

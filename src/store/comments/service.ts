@@ -33,14 +33,15 @@ import {
 } from './local.ts'
 import { stateFrom, together, userFrom } from './served.ts'
 
+/** Stores the comments of files that aren't shared, as one text (a record) for each file. */
 export interface CommentsHost {
-  /** The text of a file's record; null without one. Anything else that keeps it from being read is an error. */
+  /** Returns the text of a file's record, or null if it has none. Throws if the text exists but can't be read. */
   load(fileKey: string): Promise<string | null>
-  /** Writes it whole. */
+  /** Replaces a file's record. */
   save(fileKey: string, text: string): Promise<void>
-  /** Puts a record that can't be read out of the way, and keeps it. */
+  /** Renames a record that can't be parsed, so that a new one can be saved. */
   setAside(fileKey: string): Promise<void>
-  /** The texts of those. */
+  /** Returns the texts of a file's records that `setAside` has renamed. */
   aside(fileKey: string): Promise<string[]>
   now(): number
   random(): number
@@ -48,40 +49,46 @@ export interface CommentsHost {
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/** What comments need of the cloud service. */
+/** What comments need from the cloud service's client. */
 export interface CommentsCloud {
   readonly signedIn: boolean
-  /** The key of the file's room; null for a file that isn't shared. */
+  /** Returns a file's key at the service, or null if the file isn't shared. */
   roomKey(fileKey: string): string | null
   call(method: Method, path: string, body?: unknown): Promise<unknown>
   members(fileKey: string): Promise<{ userId?: string; email: string; name: string }[]>
-  /** The room says that a file's comments changed. */
+  /** Listens for changes to the comments of shared files. The listener receives the file's key on this device. */
   onComments(listener: (fileKey: string) => void): () => void
   onFileState(listener: (event: { fileKey: string; connection: string }) => void): () => void
 }
 
-/** So long an answer serves every view of the file. */
+/** How long the service's response is reused for other views of the same file, in ms. */
 const READ_FRESH_MS = 2000
+/** How long the user's own name and picture are reused before they are requested again, in ms. */
 const ME_FRESH_MS = 60_000
 const ID_LETTERS = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
 
+/** A request for all comments of a file. */
 interface Read {
   answer: Promise<CommentsState>
-  /** Infinity while it is on its way. */
+  /** When the response arrived, in ms since 1970. Infinity while the request is in progress. */
   at: number
 }
 
+/**
+ * A change to comments. It is made in the local record, at the service, or both, depending on where the comments are.
+ */
 interface Write {
-  /** The comments it is about; none for a new thread. */
+  /** The ids of the comments or threads to change. Empty for a new thread. */
   ids: string[]
+  /** Makes the change in the local record. */
   local(record: LocalComments, ids: string[], writer: Writer): LocalComments
-  /** Below the file's own address. */
+  /** Returns the request that makes the change at the service. Its path is relative to the file's comments. */
   remote(ids: string[]): [method: Method, path: string, body?: unknown]
-  /** Nobody else sees it. */
+  /** Whether only this user sees the change, so that nobody has to be notified. */
   quiet?: boolean
 }
 
-/** Nobody is signed in, and no file is shared. */
+/** Used if there is no cloud service: nobody is signed in, and no file is shared. */
 const NO_CLOUD: CommentsCloud = {
   signedIn: false,
   roomKey: () => null,
@@ -91,12 +98,14 @@ const NO_CLOUD: CommentsCloud = {
   onFileState: () => () => {},
 }
 
-/** Comments that leave the record at a time. */
+/** Maximum number of comments that are uploaded from a local record at a time. */
 const MOST_CARRIED = COUNTS.carriedComments
-/** Characters of one call: with their bytes it stays well below what the service takes. */
+/**
+ * Maximum length of the comments in one request, in characters. Even in bytes, this is well below the service's limit.
+ */
 const CALL_TEXT = 200_000
 
-/** In their order, as many to a call as it takes. */
+/** Groups comments into requests that stay within the limits. Their order is kept. */
 function inCalls<Comment>(comments: readonly Comment[]): Comment[][] {
   const calls: Comment[][] = []
   let room = 0
@@ -118,22 +127,25 @@ const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
 
 /**
- * The comments of all files, wherever they live: on the server for shared files, else in a record beside the file.
- * What was written before a file was shared is posted there once its room is reached (`carryOver`). Threads with
- * attachments stay in the record, since the server takes none, and are shown along with the others.
+ * The comments of all files. Those of shared files are at the service, all others in a record next to the file's
+ * document. When a file is shared, its comments are uploaded (`carryOver`). Threads with attachments stay in the
+ * record, because the service doesn't accept attachments, and are shown together with the uploaded ones.
  */
 export class CommentsService {
   readonly #changes = new Emitter<string>()
-  /** One for each file: a request that hangs keeps up its own file alone. */
+  /** One queue for each file, so that a slow request delays only its own file. */
   readonly #queues = new Map<string, SerialQueue>()
   readonly #reads = new Map<string, Read>()
   readonly #lastGood = new Map<string, CommentsState>()
   readonly #connections = new Map<string, string>()
   #ends: (() => void)[] = []
   #me: { user: CommentUser; at: number } | null = null
-  /** Counts accounts: what one asked for is nothing to the next. */
+  /** Increases whenever the account changes. Responses to requests of the previous account are ignored. */
   #session = 0
-  /** Ids of comments whose answer got lost, by what they say. Sent again, they are still the same comment. */
+  /**
+   * Ids of comments for which the service's response was lost, by their content. If the user sends the same comment
+   * again, it gets the same id, so it isn't stored twice.
+   */
   readonly #unanswered = new Map<string, string>()
 
   constructor(
@@ -143,7 +155,7 @@ export class CommentsService {
     this.connect(cloud)
   }
 
-  /** From now on comments of shared files live there. */
+  /** Sets the client for the comments of shared files, and listens for changes. */
   connect(cloud: CommentsCloud): void {
     this.close()
     this.cloud = cloud
@@ -158,7 +170,7 @@ export class CommentsService {
         if (connection !== 'live' || before === 'live') return
         this.#reads.delete(fileKey)
         this.#changes.emit(fileKey)
-        // what the server refuses now is tried again with the next connection
+        // If the service refuses the comments, the next connection tries again.
         this.carryOver(fileKey).catch(() => {})
       }),
     ]
@@ -174,7 +186,7 @@ export class CommentsService {
     return queue
   }
 
-  /** What is kept of the account before is nobody else's. */
+  /** Discards everything that belongs to the previous account. */
   sessionChanged(): void {
     const known = new Set([...this.#reads.keys(), ...this.#lastGood.keys()])
     this.#session++
@@ -185,7 +197,7 @@ export class CommentsService {
     for (const fileKey of known) this.#changes.emit(fileKey)
   }
 
-  /** The listener gets the key of the file whose comments changed. */
+  /** Listens for changes. The listener receives the key of the file whose comments changed. */
   onChange(listener: (fileKey: string) => void): () => void {
     return this.#changes.on(listener)
   }
@@ -214,7 +226,8 @@ export class CommentsService {
     if (!threadId && !anchor) throw new StoreError('invalid', t('A new comment needs its place'))
     const place = threadId ? { threadId } : { anchor: anchor as CommentAnchor }
     const said = JSON.stringify([fileKey, place, message, messageMeta])
-    // whoever says the same again while it is on its way means another comment
+    // Forget the id. If the user sends the same text again before the response arrives, that is meant as a second
+    // comment.
     const id = this.#unanswered.get(said) ?? this.#newId()
     this.#unanswered.delete(said)
     const session = this.#session
@@ -244,7 +257,7 @@ export class CommentsService {
     mentions: unknown,
     meta?: unknown,
   ): Promise<CommentsState> {
-    // whether it may be empty depends on the comment
+    // Whether the text may be empty is checked later: it may be if the comment has attachments.
     const messageMeta = cleanMeta(meta, cleanMessage(message, true))
     const called = cleanMentions(mentions)
     return this.#write(fileKey, {
@@ -321,15 +334,18 @@ export class CommentsService {
   }
 
   /**
-   * Blobs that the file's record names. Every digest in its text counts, so that a damaged record keeps its images as
-   * well; a record that can't be reached is an error, and nothing may be deleted then.
+   * Returns the ids of the images in a file's comments, so that these images aren't deleted. Every SHA-1 digest in the
+   * text counts, which also works for a damaged record. Throws if a record can't be read: then no image may be deleted.
    */
   async blobRefs(fileKey: string): Promise<string[]> {
     const all = [(await this.host.load(fileKey)) ?? '', ...(await this.host.aside(fileKey))]
     return [...new Set(all.flatMap((text) => text.match(/\b[0-9a-f]{40}\b/g) ?? []))]
   }
 
-  /** Posts what was written before the file was shared. Threads leave the record once the server has all of them. */
+  /**
+   * Uploads the comments that were written before a file was shared. A thread leaves the local record once the service
+   * has all of its comments.
+   */
   async carryOver(fileKey: string): Promise<void> {
     const key = this.cloud.roomKey(fileKey)
     if (!key || !this.cloud.signedIn) return
@@ -340,7 +356,10 @@ export class CommentsService {
     if (carried > 0) this.#changes.emit(fileKey)
   }
 
-  /** Answers how many threads went. Between two calls people's own comments have their turn. */
+  /**
+   * Uploads some threads, and returns how many. Between two calls, new comments by the user get their turn in the
+   * queue.
+   */
   async #carry(fileKey: string, key: string, session: number): Promise<number> {
     let record = readComments(await this.host.load(fileKey))
     if (record.entries.length === 0) return 0
@@ -386,12 +405,12 @@ export class CommentsService {
       }
       if (key && (there.length > 0 || here.length === 0)) {
         this.#refuseSignedOut()
-        // what waited for its turn isn't posted in somebody else's name
+        // Don't post a comment that has waited in the queue under the name of another account.
         this.#refuseOthers(session)
         const [method, path, body] = remote(there)
         this.#reads.delete(fileKey)
         const answer = await this.cloud.call(method, `/files/${part(key)}/comments${path}`, body)
-        // a read that was sent meanwhile may have been answered before this
+        // Discard again, because a response that arrived in the meantime may not contain this change.
         this.#reads.delete(fileKey)
         answered = session === this.#session ? stateFrom(fileKey, answer) : null
         if (answered) this.#lastGood.set(fileKey, answered)
@@ -406,7 +425,10 @@ export class CommentsService {
     })
   }
 
-  /** A damaged record is set aside, so that people can go on; one of a newer version is left alone. */
+  /**
+   * Reads a record in order to change it. A damaged one is renamed and replaced by an empty one. Throws if a newer
+   * version of the application has written the record.
+   */
   async #recordToChange(fileKey: string): Promise<LocalComments> {
     const text = await this.host.load(fileKey)
     try {
@@ -442,7 +464,7 @@ export class CommentsService {
       .then((found) => stateFrom(fileKey, found))
     const read: Read = { answer, at: Number.POSITIVE_INFINITY }
     this.#reads.set(fileKey, read)
-    // another account's comments are read anew, so this isn't the newest then either
+    // False if the account has changed, since all comments are then requested again.
     const isNewest = () => this.#reads.get(fileKey) === read
     answer.then(
       (state) => {

@@ -27,7 +27,7 @@ const withLinks = (count: number) => {
   return list
 }
 
-test('links of a layer', () => {
+test('links of a layer are checked, changed and listed', () => {
   const ten = withLinks(10)
   const first = { nodeId: '1:2', url: 'https://a.test/0' }
   expect(ten[0]).toMatchObject({ ...first, name: 'a.test/0', createdBy: 'u', createdAt: 5 })
@@ -47,7 +47,7 @@ test('links of a layer', () => {
     expect(code(() => addResource([], 'f', { nodeId: '1:2', url }, writer))).toBe('invalid')
 })
 
-test('a record keeps what it does not know, and is never taken for empty', () => {
+test('a record keeps unknown fields, and a damaged one isn’t read as empty', () => {
   const read = (text: string | null) => readList(text, 'devResources', isResource)
   expect(read(null).entries).toEqual([])
   const [own] = withLinks(1)
@@ -80,7 +80,7 @@ test('a component has one mapping for each label', () => {
   expect(code(() => removeMapping(list, '1:3', 'React'))).toBe('not-found')
 })
 
-test('a report tells what goes together', () => {
+test('a status report is cleaned, and an invalid one is rejected', () => {
   const report = {
     nodeId: '1:2',
     nodeName: 'A\nB',

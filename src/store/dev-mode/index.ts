@@ -1,7 +1,7 @@
 import { service } from '../service.ts'
 import { DevModeService } from './service.ts'
 
-/** What developers keep beside files. */
+/** Links and code mappings that developers add to layers. */
 export const devMode = service({
   name: 'devMode',
   open({ beside, ws }, tell) {
@@ -9,7 +9,8 @@ export const devMode = service({
       resources: beside('dev-resources'),
       mappings: beside('code-connect'),
       fileOf: (fileKey) => ws.files.get(fileKey) ?? null,
-      // files that others see too are kept by the server, which knows who writes
+      // The author isn't stored, since only the user of this device sees these records. In shared files, the service
+      // knows who wrote them.
       userId: () => '',
       now: Date.now,
       newId: () => crypto.randomUUID(),

@@ -1,19 +1,21 @@
 import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 
-/** What lies beside a local file for developers: a list of one kind of entry. */
+/** A list of entries that is stored next to a file's document, for example links of layers. */
 export interface KeptList<T> {
   entries: T[]
-  /** Entries and fields that a later version may have written: they go along with each write. */
+  /** Entries that this version doesn't know, perhaps from a newer one. They are saved again with the list. */
   strange: unknown[]
+  /** Unknown fields of the record, which are saved again too. */
   fields: Record<string, unknown>
 }
 
 const VERSION = 1
 
 /**
- * Reads such a record; a missing one is empty. A text that can't be read throws: whoever took it for empty would write
- * over it next. `corrupt` ones may be set aside, `unsupported-format` ones belong to a newer version.
+ * Parses a stored list. Null gives an empty list. Throws if the text can't be parsed, because the next save would
+ * otherwise overwrite it with an empty list. Records with the error `corrupt` may be set aside; those with
+ * `unsupported-format` belong to a newer version.
  */
 export function readList<T>(
   text: string | null,

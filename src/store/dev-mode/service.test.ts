@@ -33,7 +33,7 @@ function begin() {
   return { api: service.api(), told, service }
 }
 
-test('a branch shares the links and code of its main file, which stay over a restart', async () => {
+test('a branch shares the links and code mappings of its main file, also after a restart', async () => {
   const { api, told } = begin()
   const added = await api.addDevResource(BRANCH, LINK)
   await api.setCodeConnect(MAIN, {
@@ -50,7 +50,7 @@ test('a branch shares the links and code of its main file, which stay over a res
   expect(await again.devResources(BRANCH, ['1:3'])).toEqual([])
 })
 
-test('links that are added at once are all kept', async () => {
+test('links that are added at the same time are all kept', async () => {
   const { api } = begin()
   await Promise.all(
     Array.from({ length: 8 }, (_, i) =>
@@ -60,7 +60,7 @@ test('links that are added at once are all kept', async () => {
   expect(await api.devResources(MAIN)).toHaveLength(8)
 })
 
-test('a layer that an instance shows has links of its own', async () => {
+test('a layer inside an instance has its own links', async () => {
   const { api } = begin()
   const nodeId = 'I1:2;3:4;5:6'
   await api.addDevResource(MAIN, { ...LINK, nodeId })
@@ -72,7 +72,7 @@ test('a layer that an instance shows has links of its own', async () => {
     })
 })
 
-test('a damaged record is never read as empty; the first write keeps it aside', async () => {
+test('a damaged record isn’t read as empty, and the first write renames it', async () => {
   const path = join(folder, MAIN, 'dev-resources.json')
   await writeFile(path, '{"v":1,"devRes')
   const { api } = begin()
@@ -84,13 +84,13 @@ test('a damaged record is never read as empty; the first write keeps it aside', 
   await expect(api.addDevResource(MAIN, LINK)).rejects.toMatchObject({ code: 'unsupported-format' })
 })
 
-test('files elsewhere say so', async () => {
+test('shared files without a cloud service and unknown files give clear errors', async () => {
   const { api } = begin()
   await expect(api.devResources(TEAM)).rejects.toMatchObject({ code: 'unavailable' })
   await expect(api.devResources('../secret')).rejects.toMatchObject({ code: 'not-found' })
 })
 
-test('a shared file has its records in its room, with those from before', async () => {
+test('a shared file has its records at the service, including those from before it was shared', async () => {
   const rooms = new Map<string, string>()
   const asked: string[] = []
   const cloud: DevModeCloud = {
@@ -107,10 +107,10 @@ test('a shared file has its records in its room, with those from before', async 
   await api.addDevResource(MAIN, LINK)
   expect(asked).toEqual([])
   rooms.set(MAIN, 'room-1')
-  // a branch of its own looks there too
+  // A branch that isn't shared itself reads the records of its main file.
   await api.devResources(BRANCH, ['1:2'])
   await api.devResources('room-1')
-  // too many for an address
+  // Too many ids for a URL.
   await api.devResources(
     'room-1',
     Array.from({ length: 1000 }, (_, i) => `I1:${i};3:4`),
@@ -125,7 +125,7 @@ test('a shared file has its records in its room, with those from before', async 
   await api.removeDevResource(MAIN, 'x')
   expect(told).toEqual(['M resources', 'r resources'])
   asked.length = 0
-  // after a restart nothing is sent again
+  // After a restart, the records aren't uploaded again.
   const again = begin()
   again.service.connect(cloud)
   await again.api.devResources(MAIN)

@@ -17,48 +17,51 @@ import { SerialQueue } from '../queue.ts'
 import { type KeptList, readList, writeList } from './record.ts'
 import { type DevModeCloud, NO_CLOUD, sharedRecords } from './shared.ts'
 
-/** Texts beside each file's document. */
+/** Stores one text for each file, next to the file's document. */
 export interface Shelf {
-  /** Null when there is none. */
+  /** Returns a file's text, or null if it has none. */
   load(fileKey: string): Promise<string | null>
   save(fileKey: string, text: string): Promise<void>
+  /** Renames a damaged text, so that a new one can be saved. */
   setAside(fileKey: string): Promise<void>
 }
 
 export interface DevModeHost {
   resources: Shelf
   mappings: Shelf
-  /** Null for a file that isn't on this computer. */
+  /** Returns a file's metadata, or null if the file isn't on this device. */
   fileOf(fileKey: string): FileMeta | null
   userId(): string
   now(): number
   newId(): string
 }
 
-/** Where a file's records are: in its room, or beside its document. */
+/** Where a file's records are stored: at the service if `room` is set, otherwise next to the document. */
 interface Home {
-  /** Null where there is no copy here. */
+  /** The file's key on this device, or null if it has no local copy. */
   fileKey: string | null
+  /** The file's key at the service, or null if it isn't shared. */
   room: string | null
 }
 
 const NAMES = { resources: 'devResources', mappings: 'mappings' } as const
 
 /**
- * Links on layers and the code of components. Shared files have them on the server; for others they are kept beside the
- * document, and come along when such a file is shared.
+ * Links and code mappings that developers add to layers. Those of shared files are at the service, all others are
+ * stored next to the document. They are uploaded when the file is shared.
  */
 export class DevModeService {
   readonly events = new Emitter<DevModeEvent>()
   readonly #queues = new Map<string, SerialQueue>()
 
+  /** Files whose records were uploaded, each with its key at the service. */
   readonly #carried = new Set<string>()
   #cloud = NO_CLOUD
   #ends: (() => void)[] = []
 
   constructor(private readonly host: DevModeHost) {}
 
-  /** From now on records of shared files live there. */
+  /** Sets the client for the records of shared files, and listens for their changes. */
   connect(cloud: DevModeCloud): void {
     for (const end of this.#ends.splice(0)) end()
     this.#cloud = cloud
@@ -69,7 +72,7 @@ export class DevModeService {
     for (const fileKey of new Set(keys)) if (fileKey !== null) this.events.emit({ fileKey, what })
   }
 
-  /** A branch shows what its main file has. */
+  /** Returns where a file's records are stored. A branch uses those of its main file. */
   #homeOf(asked: unknown): Home {
     const key = typeof asked === 'string' ? asked : ''
     const copy = this.host.fileOf(key) ? key : isRoomKey(key) ? this.#cloud.copyOf(key) : null
@@ -83,14 +86,20 @@ export class DevModeService {
     return { fileKey: file.fileKey, room }
   }
 
-  /** The file's own room; a branch has one too. */
+  /**
+   * Returns the key of a file at the service, or null if it isn't shared. Unlike in `#homeOf`, a branch has its own key
+   * here.
+   */
   #roomOf(asked: unknown): string | null {
     const key = typeof asked === 'string' ? asked : ''
     if (this.host.fileOf(key)) return this.#cloud.roomKey(key)
     return isRoomKey(key) ? key : null
   }
 
-  /** What a file had before it was shared goes to its room first. It stays here too, for when it is shared no more. */
+  /**
+   * Returns functions for the records of a shared file. First uploads records from before the file was shared. These
+   * also stay on this device, in case sharing ends.
+   */
   async #shared(room: string, fileKey: string | null) {
     const records = sharedRecords(this.#cloud, room)
     if (fileKey !== null && !this.#carried.has(`${fileKey} ${room}`)) {
@@ -101,6 +110,7 @@ export class DevModeService {
     return records
   }
 
+  /** Uploads a list of records, unless this was done before. */
   async #carry<T>(
     record: 'resources' | 'mappings',
     isEntry: (value: unknown) => value is T,
@@ -113,17 +123,17 @@ export class DevModeService {
       if (kept.entries.length === 0 || kept.fields.sharedAs === room) return
       for (const entry of kept.entries)
         await send(entry).catch((error) => {
-          // it is there already, or the layer has no room for it
+          // The service has this entry already, or the layer has too many entries.
           if (!isStoreError(error) || !['conflict', 'invalid'].includes(error.code)) throw error
         })
       kept.fields.sharedAs = room
       await this.host[record].save(fileKey, writeList(NAMES[record], kept))
     } catch {
-      // viewers may not, and a damaged record keeps nobody from what the room has: another time
+      // Try again later. Viewers may not upload records, and a damaged local record must not hide those at the service.
     }
   }
 
-  /** One write of a record after the other: each reads what the last one left. */
+  /** Changes a stored list. Changes of one list run one after the other, so that each starts with the latest state. */
   async #change<T, Answer>(
     record: 'resources' | 'mappings',
     isEntry: (value: unknown) => value is T,
@@ -143,7 +153,10 @@ export class DevModeService {
     return answer
   }
 
-  /** A damaged record is set aside before anything is written, and never taken for an empty one. */
+  /**
+   * Reads a stored list. Throws if it is damaged. If it is read in order to change it (`writes`), a damaged one is
+   * renamed and replaced by an empty list instead.
+   */
   async #read<T>(
     record: 'resources' | 'mappings',
     isEntry: (value: unknown) => value is T,
@@ -168,7 +181,7 @@ export class DevModeService {
 
   api(): DevModeRepository {
     type Records = ReturnType<typeof sharedRecords>
-    /** The same change in the room or beside the document; everybody who looks hears of it. */
+    /** Makes a change at the service or in the local record, and notifies all views of the file. */
     const change = async <T>(
       what: DevModeEvent['what'],
       asked: string,
@@ -259,7 +272,7 @@ export class DevModeService {
         const clean = cleanReport(report)
         await own(asked)?.reportStatus(clean)
       },
-      // nobody else follows a file that isn't shared
+      // Without effect if the file isn't shared, because nobody else follows it then.
       viewed: async (asked) => void (await own(asked)?.viewed()),
       setStatusNotifications: async (asked, notify) => void (await own(asked)?.notify(notify === true)),
       prototypeMembers: async (asked) => (await own(asked)?.players()) ?? [],

@@ -7,14 +7,14 @@ import type { PrototypeMember } from '../../shared/store/index.ts'
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/** What developers' records of shared files need of the cloud service. */
+/** What the records of developers need from the cloud service's client. */
 export interface DevModeCloud {
-  /** Null for a file that isn't shared. */
+  /** Returns a file's key at the service, or null if it isn't shared. */
   roomKey(fileKey: string): string | null
-  /** The copy here of a room's file. */
+  /** Returns the key of the local copy of a shared file, or null if there is none. */
   copyOf(roomKey: string): string | null
   call(method: Method, path: string, body?: unknown): Promise<unknown>
-  /** Somebody else changed them. */
+  /** Listens for changes by other users. */
   onChange(listener: (fileKey: string, what: 'resources' | 'codeConnect') => void): () => void
 }
 
@@ -25,11 +25,16 @@ export const NO_CLOUD: DevModeCloud = {
   onChange: () => () => {},
 }
 
-/** Most characters of the layers' ids in one question: an address has its limit. */
+/**
+ * Maximum length of the layer ids in a URL, in characters. If there are more, all links are requested and filtered
+ * here.
+ */
 const MOST_ASKED = 8000
 const part = encodeURIComponent
 
-/** The records of one shared file. */
+/**
+ * Returns functions that read and change the developers' records of a shared file. `room` is its key at the service.
+ */
 export function sharedRecords(cloud: DevModeCloud, room: string) {
   const call = async (method: Method, path: string, body?: unknown): Promise<Record<string, unknown>> => {
     const answer = await cloud.call(method, `/files/${part(room)}/${path}`, body)

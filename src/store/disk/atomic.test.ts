@@ -12,7 +12,7 @@ vi.mock('node:fs/promises', async (original) => {
     if (held-- > 0) throw Object.assign(new Error('held'), { code: 'EPERM' })
     return fs.rename(from, to)
   }
-  // as Node.js does it on a full disk
+  // Behaves like Node.js on a full disk.
   const mkdir = (async (path: string, options?: { recursive: boolean }) => {
     if (!isFull) return fs.mkdir(path, options)
     if (options?.recursive && path === tmpdir()) return undefined
@@ -22,7 +22,7 @@ vi.mock('node:fs/promises', async (original) => {
   return { ...fs, rename, mkdir }
 })
 
-test('a folder that finds no room says that the disk is full', async () => {
+test('creating a folder on a full disk reports that the disk is full', async () => {
   isFull = true
   try {
     await expect(ensureDir(join(tmpdir(), 'new', 'folder'))).rejects.toMatchObject({ code: 'ENOSPC' })
@@ -31,7 +31,7 @@ test('a folder that finds no room says that the disk is full', async () => {
   }
 })
 
-test('a scanner that holds a new file for a moment keeps nothing from being written on Windows', async () => {
+test('on Windows, a file is saved even if a virus scanner locks it for a moment', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'atomic-'))
   const path = join(folder, 'record')
   const { platform } = process

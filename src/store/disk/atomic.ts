@@ -6,12 +6,12 @@ import { readWhole } from './read.ts'
 
 const MODE = 0o644
 
-/** Gives the first folder that was missing. */
+/** Creates a folder and its missing parents. Returns the first folder that was created. */
 async function makeFolders(path: string): Promise<string | undefined> {
   try {
     return await mkdir(path, { recursive: true })
   } catch (error) {
-    // so Node.js calls a full disk, too: a single step says what is wrong
+    // On a full disk, Node.js reports that a parent is missing. Creating the folders one by one gives the real error.
     if (!isMissing(error) || path === dirname(path)) throw error
     const first = await makeFolders(dirname(path))
     await mkdir(path)
@@ -19,13 +19,19 @@ async function makeFolders(path: string): Promise<string | undefined> {
   }
 }
 
-/** What is written into the folder afterwards would be lost with it in a power cut. */
+/**
+ * Creates a folder if it is missing. Also makes sure that it survives a power failure, because everything written into
+ * it would be lost with it.
+ */
 export const ensureDir = async (path: string): Promise<void> => {
   const first = await makeFolders(path)
   if (first) await fsyncDir(dirname(first))
 }
 
-/** Makes a rename or a new name in the folder outlast a power cut. Some systems can't open a folder. */
+/**
+ * Makes sure that new and renamed files in a folder survive a power failure. Does nothing on systems that can't open
+ * folders.
+ */
 export async function fsyncDir(path: string): Promise<void> {
   const folder = await open(path, 'r').catch(() => null)
   if (!folder) return
@@ -38,15 +44,17 @@ export async function fsyncDir(path: string): Promise<void> {
 }
 
 /**
- * Tells a file from its copies, and from all that were ever at its place: one that came back from a backup is another.
- * Linux gives the number of a deleted file to the next one; elsewhere copies may keep its date.
+ * Returns an id that tells a file from its copies, and from files that were at its path before, such as one restored
+ * from a backup. On Linux this is the creation time, because inode numbers are reused. On other systems copies may keep
+ * the creation time, so it is the inode number.
  */
 const nameOnDisk = ({ ino, birthtimeNs }: BigIntStats): string =>
   String((process.platform === 'linux' && birthtimeNs) || ino)
 
-/** May need the name that its file has on the disk. */
+/** The content of a file, or a function that creates it from the file's id (see `nameOnDisk`). */
 type Data = string | Uint8Array | ((name: string) => string)
 
+/** Writes data to a new temporary file, and returns its path once the data is on disk. */
 async function writeTemporary(tmpDir: string, data: Data): Promise<string> {
   const path = join(tmpDir, `${randomBytes(8).toString('hex')}.tmp`)
   const file = await open(path, 'wx', MODE)
@@ -64,10 +72,12 @@ async function writeTemporary(tmpDir: string, data: Data): Promise<string> {
   return path
 }
 
+/** Error codes for a file that another program has locked. */
 const HELD: readonly unknown[] = ['EACCES', 'EBUSY', 'EPERM']
+/** Longest pause between two attempts to rename a locked file, in ms. */
 const LONGEST_HELD_MS = 1000
 
-/** Scanners on Windows hold a file for a moment after it was written, and nobody can rename it meanwhile. */
+/** Renames a file. On Windows, virus scanners lock new files for a moment, so several attempts are made. */
 export async function renameHeld(from: string, to: string): Promise<void> {
   for (let wait = 10; ; wait *= 2) {
     try {
@@ -90,7 +100,10 @@ async function moveInto(temporary: string, path: string): Promise<void> {
   await fsyncDir(dirname(path))
 }
 
-/** The file is either its old or its new content, whatever happens. `tmpDir` is on the same volume. */
+/**
+ * Replaces a file's content. Whatever happens, the file has either the old or the new content. `tmpDir` must be on the
+ * same volume.
+ */
 export async function atomicWrite(tmpDir: string, path: string, data: Data): Promise<void> {
   await moveInto(await writeTemporary(tmpDir, data), path)
 }
@@ -101,14 +114,18 @@ export function writeJsonAtomic(tmpDir: string, path: string, value: unknown): P
   return atomicWrite(tmpDir, path, toJson(value))
 }
 
-/** As `writeJsonAtomic`, for what must notice later that it was copied or came back from a backup: see `isMoved`. */
+/**
+ * Like `writeJsonAtomic`, for records that must later notice if they were copied or restored from a backup, see
+ * `isMoved`.
+ */
 export function writeJsonInPlace(tmpDir: string, path: string, value: object): Promise<void> {
   return atomicWrite(tmpDir, path, (writtenTo) => toJson({ ...value, writtenTo }))
 }
 
 /**
- * Whether a record lies in another file than it was written to. Those of earlier builds don't say, nor do lost and damaged ones.
- * Both are asked of one open file: a store that is just ending may still put another one at its place.
+ * Whether a record was copied or restored from a backup since `writeJsonInPlace` saved it. False for missing and
+ * damaged records, and for those of earlier versions of the application, which don't contain the file's id. The content
+ * and the id are read from the same open file, because another store that is just ending may still replace it.
  */
 export async function isMoved(path: string): Promise<boolean> {
   const file = await open(path, 'r').catch(unlessMissing(null))
@@ -121,7 +138,10 @@ export async function isMoved(path: string): Promise<boolean> {
   }
 }
 
-/** Null for a file that is missing or no JSON. A file that can't be read now is an error: it may be fine. */
+/**
+ * Reads a JSON file. Returns null if it is missing or damaged. Throws if it can't be read at the moment, because its
+ * content may be intact.
+ */
 export async function readJsonOrNull<T>(path: string): Promise<T | null> {
   let text: string
   try {
@@ -141,13 +161,14 @@ function parsedOrNull<T>(text: string): T | null {
   }
 }
 
-/** Keeps the previous record as `.bak`, as long as it was a good one. */
+/** Writes a JSON file. The previous one is kept as `.bak`, unless it was damaged. */
 export async function writeJsonWithBackup(tmpDir: string, path: string, value: unknown): Promise<void> {
   const temporary = await writeTemporary(tmpDir, toJson(value))
   if ((await readJsonOrNull(path)) !== null) await renameHeld(path, `${path}.bak`)
   await moveInto(temporary, path)
 }
 
+/** Reads a JSON file, or its `.bak` if the file is missing or damaged. */
 export async function readJsonWithBackup<T>(
   path: string,
   isSound: (value: T) => boolean = () => true,
@@ -162,20 +183,23 @@ export function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT'
 }
 
-/** For files that are never changed in place. Some disks know no links. */
+/**
+ * Creates a second name (hard link) for a file. Only for files that are never changed in place. Copies the file on
+ * disks without hard links.
+ */
 export async function linkOrCopy(from: string, to: string): Promise<void> {
   try {
     await link(from, to)
   } catch (error) {
     if (isMissing(error)) throw error
-    // never over a file that is there: others may share its bytes
+    // Never overwrite an existing file, because other names may share its content.
     await copyFile(from, to, constants.COPYFILE_EXCL)
     const copy = await open(to, 'r+')
     await copy.sync().finally(() => copy.close())
   }
 }
 
-/** Takes a missing file for `answer`; any other failure goes on. */
+/** Returns a handler for `catch`. It returns `answer` if a file is missing, and throws all other errors. */
 export const unlessMissing =
   <T>(answer: T) =>
   (error: unknown): T => {

@@ -6,17 +6,20 @@ import { BESIDE, type BesideName, type FileTexts } from '../service.ts'
 import { atomicWrite, renameHeld, unlessMissing } from './atomic.ts'
 import { readWhole } from './read.ts'
 
-/** They stay when the document leaves this computer. */
+/** Files next to a document that stay on this device when the document itself is removed from it. */
 export const BESIDE_DOCUMENT = BESIDE.map((name) => `${name}.json`)
 
-/** Null for a missing file alone. */
+/** Reads a text file. Returns null if it is missing. */
 export const textOf = (path: string): Promise<string | null> =>
   readWhole(path).then(String).catch(unlessMissing(null))
 
-/** Texts of one name beside each file's document: `files` holds a folder for each. */
+/**
+ * Stores one text for each workspace file. `files` contains one folder for each of them, and `name` is the text's name
+ * in that folder.
+ */
 export function textsBeside(files: string, tmpDir: string, name: BesideName): FileTexts {
   const folderOf = (fileKey: string) => {
-    // keys come from pages: none may lead elsewhere
+    // Keys come from pages. This check prevents paths outside of `files`.
     if (!isFileKey(fileKey)) throw new StoreError('not-found', t('No such file'))
     return join(files, fileKey)
   }

@@ -2,20 +2,23 @@ import { randomInt } from 'node:crypto'
 import { join } from 'node:path'
 import { ensureDir, readJsonOrNull, writeJsonAtomic } from './atomic.ts'
 
+/** The content of `device.json`. */
 interface DeviceFile {
   ordinal: number
   createdAt: number
+  /** Set if the cloud service has assigned the number. */
   from?: 'server'
-  /** The workspace's place that has it. */
+  /** Id of the workspace's location for which the number was assigned, see `placeOf`. */
   place?: string
 }
 
-/** The largest that two base-36 digits of a clock stamp hold. */
+/** The highest device number. It must fit into two base-36 digits of a clock stamp. */
 const HIGHEST = 1295
 
 /**
- * This installation's number: 1 until the cloud assigns one. It is part of every session id made here. In a new place
- * any other will do until then: the original may be at work.
+ * Returns this installation's number, which is part of the id of every edit session. It is 1 until the cloud service
+ * assigns one. If the workspace folder was copied or moved to another location, a random number is used until then,
+ * because the original may be in use.
  */
 export async function readDevice(
   userDataDir: string | undefined,
@@ -34,6 +37,6 @@ export async function readDevice(
 export async function writeDeviceOrdinal(userDataDir: string | undefined, file: DeviceFile): Promise<void> {
   if (!userDataDir) return
   await ensureDir(userDataDir)
-  // written beside its place: the workspace can lie on another disk
+  // The temporary file is in the same folder, because the workspace may be on another disk.
   await writeJsonAtomic(userDataDir, join(userDataDir, 'device.json'), file)
 }

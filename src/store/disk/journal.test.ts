@@ -5,7 +5,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { encodeFrame, encodeHeader, HEADER_SIZE, scanSegment } from './journal.ts'
 import { SegmentWriter } from './segment-writer.ts'
 
-/** Called in place of the next sync, which fails. */
+/** If set, the next write to disk fails after calling this function. */
 let failingSync: (() => void) | null = null
 vi.mock('node:fs', async (original) => {
   const fs = await original<typeof import('node:fs')>()
@@ -41,7 +41,7 @@ const frame = (seq: number, message = new Uint8Array([seq]), label = '') =>
   )
 const segment = (...frames: Uint8Array[]) => Buffer.concat([encodeHeader(header), ...frames])
 
-test('gives frames back as they were written, large ones too', () => {
+test('reads frames as they were written, including large ones', () => {
   const large = Uint8Array.from({ length: 20_000 }, (_, i) => i % 7)
   const scan = scanSegment(segment(frame(7, large, 'Move ünite'), frame(8)))
   expect(scan.header).toEqual(header)
@@ -66,18 +66,18 @@ const inSecond = HEADER_SIZE + frame(7).length + 20
 const flipped = Buffer.from(whole)
 flipped[inSecond]! ^= 1
 test.each([
-  ['a torn tail', whole.subarray(0, -1), [7, 8], 0],
+  ['an incomplete last frame', whole.subarray(0, -1), [7, 8], 0],
   ['a flipped bit', flipped, [7], 1],
   ['a frame out of sequence', segment(frame(7), frame(9), frame(10)), [7], 1],
-  ['nothing but a header', segment(), [], 0],
-])('stops at %s and tells what lies behind', (_name, bytes, seqs, dropped) => {
+  ['a header without frames', segment(), [], 0],
+])('stops at %s and counts the intact frames after it', (_name, bytes, seqs, dropped) => {
   const scan = scanSegment(bytes)
   expect(scan.frames.map(({ seq }) => seq)).toEqual(seqs)
   expect(scan.droppedFrames).toBe(dropped)
   expect(scan.goodLength + scan.badBytes).toBe(bytes.length)
 })
 
-test('refuses what a frame has no room for', () => {
+test('rejects a label that is too long for a frame', () => {
   expect(frame(7, undefined, 'x'.repeat(65_535))).toBeTruthy()
   expect(() => frame(7, undefined, 'x'.repeat(65_536))).toThrow('label too long')
   expect(() => scanSegment(new Uint8Array(60))).toThrow('not a journal segment')
@@ -86,7 +86,7 @@ test('refuses what a frame has no room for', () => {
 const folder = mkdtempSync(join(tmpdir(), 'journal-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-test('goes on behind the last sound frame', async () => {
+test('continues after the last intact frame', async () => {
   const path = join(folder, 'journal.log')
   writeFileSync(path, whole.subarray(0, -3))
   const { goodLength, frames } = scanSegment(readFileSync(path))
@@ -96,7 +96,7 @@ test('goes on behind the last sound frame', async () => {
   expect(scanSegment(readFileSync(path)).frames.map(({ seq }) => seq)).toEqual([7, 8, 9])
 })
 
-test('a change that the disk failed to take is written again', async () => {
+test('a change that the disk failed to save is written again', async () => {
   const path = join(folder, 'failing.log')
   const writer = SegmentWriter.create(path, header)
   writer.append(frame(7))
@@ -116,7 +116,7 @@ test('a change that the disk failed to take is written again', async () => {
 })
 
 test.each([
-  ['taken away', (path: string) => rmSync(path)],
+  ['deleted', (path: string) => rmSync(path)],
   [
     'replaced by an older one',
     (path: string) => {
@@ -125,7 +125,7 @@ test.each([
       writeFileSync(path, older)
     },
   ],
-])('a segment that is %s while it is written to comes back whole', async (name, disturb) => {
+])('a segment file that is %s while in use is restored completely', async (name, disturb) => {
   const path = join(folder, `${name}.log`)
   const writer = SegmentWriter.create(path, header)
   writer.append(frame(7))

@@ -3,7 +3,9 @@ import type { BatchKind } from '../../shared/store/index.ts'
 import { plainBytes } from './read.ts'
 
 /**
- * A segment is a header and then frames, back to back. All numbers are little-endian:
+ * A journal contains the changes to a file, in several segment files. Each of these has a header and one frame per
+ * change. All numbers are little-endian.
+ *
  * header: magic 8, format version u32, document format version u32, schema SHA-1 20, base seq u64, created f64
  * frame: magic u32, payload length u32, CRC-32 of the payload u32, payload
  * payload: seq u64, session u32, batch u32, wall clock f64, stamp 16, kind u8, flags u8, label length u16,
@@ -16,7 +18,7 @@ const PAYLOAD_FIXED = 44
 const JOURNAL_MAGIC = Buffer.from('MRLOJRNL', 'ascii')
 const FRAME_MAGIC = 0x4d46524d
 const DEFLATED = 1
-/** Bytes; a shorter message isn't worth the time. */
+/** Messages up to this many bytes aren't compressed, because it wouldn't be worth the time. */
 const DEFLATE_THRESHOLD = 4096
 const STAMP_LENGTH = 16
 const LONGEST_LABEL = 65_535
@@ -29,7 +31,10 @@ export function kindCode(kind: BatchKind): number {
   return code
 }
 
-/** A kind of a later build reads as an edit: its changes count all the same. */
+/**
+ * Returns the kind of a change. Kinds from a newer version of the application are treated as edits, so that the change
+ * isn't lost.
+ */
 export const kindName = (code: number): BatchKind => KINDS[code] ?? 'edit'
 
 export interface SegmentHeader {
@@ -51,17 +56,17 @@ export interface FrameMeta {
 }
 
 /**
- * A frame where it lies in its segment. Its fields are read when they are asked for: opening a file looks at
- * thousands of frames and needs little of each.
+ * A journal entry (frame) in the bytes of its segment file. Its fields are decoded when they are read, because opening a
+ * file examines thousands of frames and needs little of each.
  */
 export class FrameRecord implements FrameMeta {
   constructor(
     private readonly segment: Buffer,
-    /** Where the frame starts in its segment. */
+    /** Where the entry starts in its segment file. */
     readonly offset: number,
     readonly size: number,
     readonly seq: number,
-    /** The message, where it isn't what the segment holds. */
+    /** The decompressed or converted message. Null if the segment contains the message as it is. */
     private readonly ownMessage: Uint8Array | null,
   ) {}
 
@@ -112,10 +117,11 @@ const bodyStartOf = (segment: Buffer, offset: number) =>
 export interface SegmentScan {
   header: SegmentHeader
   frames: FrameRecord[]
-  /** Bytes of the header and the frames that are sound. */
+  /** Length of the file's header and all intact entries, in bytes. */
   goodLength: number
+  /** Number of bytes after the last intact entry. */
   badBytes: number
-  /** Sound frames behind a damaged place: told about, not used. */
+  /** Number of intact entries after a damaged part of the file. `frames` doesn't contain them. */
   droppedFrames: number
 }
 
@@ -160,7 +166,7 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
   frame.writeUInt32LE(FRAME_MAGIC, 0)
   frame.writeUInt32LE(payloadLength, 4)
   let at = FRAME_HEAD
-  // two halves are quicker than a big integer, and a journal never reaches 2^53 frames
+  // Two 32-bit halves are faster than a 64-bit integer, and a journal never has 2^53 entries.
   frame.writeUInt32LE(meta.seq >>> 0, at)
   frame.writeUInt32LE(Math.floor(meta.seq / 2 ** 32), at + 4)
   frame.writeUInt32LE(meta.sessionID >>> 0, at + 8)
@@ -177,7 +183,9 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
   return frame
 }
 
-/** The frame at the offset, or null when no sound one starts there. Without `bodies` none is unpacked. */
+/**
+ * Reads the journal entry at an offset. Returns null if there is no intact one. `bodies`: whether to decompress its message.
+ */
 export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): FrameRecord | null {
   const buffer = bytes instanceof Buffer ? bytes : asBuffer(bytes)
   if (offset + FRAME_HEAD > buffer.length || buffer.readUInt32LE(offset) !== FRAME_MAGIC) return null
@@ -200,9 +208,12 @@ export function readFrameAt(bytes: Uint8Array, offset: number, bodies = true): F
   return new FrameRecord(buffer, offset, FRAME_HEAD + payloadLength, seq, unpacked)
 }
 
-/** Below this many bytes a call into zlib takes longer than the sum itself. */
+/** For fewer bytes than this, calling zlib takes longer than computing the checksum here. */
 const SHORT = 512
-/** Four tables: what a byte does to the sum when 0, 1, 2 or 3 more follow it. */
+/**
+ * Tables for the CRC-32 checksum. They contain the effect of a byte that is followed by 0, 1, 2 or 3 others, so that
+ * four bytes can be processed at once.
+ */
 const CRC_TABLE = new Uint32Array(4 * 256)
 for (let byte = 0; byte < 256; byte++) {
   let value = byte
@@ -230,7 +241,7 @@ function checksum(bytes: Buffer, start: number, end: number): number {
   return (crc ^ -1) >>> 0
 }
 
-/** Reads the sound beginning of a segment: frames in sequence, up to the first thing that isn't one. */
+/** Reads the entries of a journal's segment file, up to the first one that is damaged or out of sequence. */
 export function scanSegment(bytes: Uint8Array, expectSeq?: number, bodies = true): SegmentScan {
   const header = decodeHeader(bytes)
   const buffer = asBuffer(bytes)
@@ -253,7 +264,7 @@ export function scanSegment(bytes: Uint8Array, expectSeq?: number, bodies = true
   }
 }
 
-/** Every sound frame from an offset on, whatever lies between them. */
+/** Returns all intact journal entries from an offset on. Damaged parts between them are skipped. */
 export function framesFrom(bytes: Uint8Array, from: number): FrameRecord[] {
   const buffer = asBuffer(bytes)
   const magic = Buffer.alloc(4)

@@ -6,7 +6,7 @@ import { lockWorkspace } from './lock.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
-test('without locks of the system a workspace is held by its pulse, and what a kill leaves behind is taken', async () => {
+test('without file locks, a workspace is locked by regular writes, and available again after a crash', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'lock-'))
   vi.stubEnv('PATH', folder)
   const lock = () => lockWorkspace(folder, 0, () => {}, 30)
@@ -15,7 +15,7 @@ test('without locks of the system a workspace is held by its pulse, and what a k
   const killed = readFileSync(join(folder, '.owner'))
   await first.release()
   writeFileSync(join(folder, '.owner'), killed)
-  // two at once
+  // Two stores start at the same time.
   const both = await Promise.allSettled([lock(), lock()])
   expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   for (const each of both) if (each.status === 'fulfilled') await each.value.release()

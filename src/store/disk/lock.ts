@@ -8,6 +8,7 @@ import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { isMissing, readJsonOrNull } from './atomic.ts'
 
+/** The content of `.lock`: which process uses the workspace, and since when. */
 interface Holder {
   pid: number
   startedAt: number
@@ -18,12 +19,13 @@ export interface WorkspaceLock {
 }
 
 /**
- * One store a workspace, whatever path leads to it. The lock is the kernel's own, on a file in the workspace: it holds
- * across bind mounts, sandboxes with processes and networks of their own, and computers that share a disk, and it ends
- * with its process, so that no kill and no power cut keeps people out. Names of sockets and processes do none of that.
+ * Makes sure that only one store uses a workspace, whatever path leads to it. For this it locks the file `.owner` with
+ * the operating system's file locks. They also work across bind mounts, sandboxes with separate processes and networks,
+ * and devices that share a disk. They end with the process, so a crash or a power failure locks nobody out. Socket
+ * names and process ids have none of these properties.
  *
- * Whoever can open a file can lock it, so this one opens for its owner only. It is never removed: one process could
- * hold the old file and another one the new. `.lock` just tells everybody who holds it.
+ * Everybody who can open a file can lock it, so only the file's owner may open this one. It is never deleted, because
+ * one process could then hold the old file and another the new one. `.lock` only says who holds the lock.
  */
 export async function lockWorkspace(
   root: string,
@@ -39,7 +41,7 @@ export async function lockWorkspace(
     throw new StoreError('io', t('The workspace is in use by another process (pid {pid})', { pid }))
   }
   const holder = JSON.stringify({ pid: process.pid, startedAt: now } satisfies Holder)
-  // with a full disk people still have to get at their files
+  // Don't fail if the disk is full, because users must still be able to open their files.
   await writeFile(record, holder, { mode: 0o644 }).catch((error) =>
     log('warn', "couldn't write .lock", error),
   )
@@ -53,10 +55,10 @@ export async function lockWorkspace(
 
 type LetGo = () => void
 
-/** Flags that lock a file as it is opened; Linux has none. */
+/** Flags with which opening a file also locks it. Linux has none. */
 const LOCKING = { darwin: 0x20 | constants.O_NONBLOCK, win32: 0x10000000 }[process.platform as string]
 
-/** Null when somebody else holds the file. */
+/** Locks a file. Returns a function that releases it, or null if another process holds the lock. */
 async function hold(path: string, log: Log, pulseMs: number): Promise<LetGo | null> {
   if (LOCKING) {
     try {
@@ -83,7 +85,10 @@ const letGoOf = (file: number | null) => () => {
   if (file !== null) closeSync(file)
 }
 
-/** Null where the file is missing and can't be made, so that nobody can save anything either. */
+/**
+ * Opens the file to lock, and creates it if it is missing. Returns null if that isn't possible, because then nothing
+ * else can be saved either.
+ */
 function open(path: string, flags = 0): number | null {
   try {
     return openSync(path, constants.O_RDWR | constants.O_CREAT | flags, 0o600)
@@ -100,8 +105,8 @@ function open(path: string, flags = 0): number | null {
 }
 
 /**
- * Node.js can't lock, but every Linux has a program that does. The lock belongs to the open file, which this process
- * shares with it for a moment, and stays when the program has ended.
+ * Locks an open file on Linux. Node.js has no function for this, but every Linux has the program `flock`. It shares the
+ * open file with this process, so the lock remains when the program has ended.
  */
 function lockOpenFile(file: number): Promise<'held' | 'taken' | 'unable'> {
   return new Promise((resolve) => {
@@ -115,12 +120,12 @@ function lockOpenFile(file: number): Promise<'held' | 'taken' | 'unable'> {
   })
 }
 
-/** A store that is busy misses some beats. */
+/** If this many writes are missing, the lock's holder counts as gone. A busy store may miss some. */
 const SILENT_BEATS = 5
 
 /**
- * For the few disks and systems without locks: the holder writes into the file all the time, and a file that changes
- * is held. What a kill leaves behind costs the next start some seconds.
+ * Locks a file on the few disks and systems without file locks. The holder writes to the file regularly, so a file that
+ * changes is locked. After a crash, the next start has to wait some seconds.
  */
 async function holdByPulse(file: number, path: string, pulseMs: number): Promise<LetGo | null> {
   const read = () => readFile(path, 'latin1')
@@ -135,10 +140,10 @@ async function holdByPulse(file: number, path: string, pulseMs: number): Promise
   try {
     writeSync(file, next(), 0)
   } catch {
-    // a disk that takes nothing
+    // The disk can't be written to.
     return letGoOf(file)
   }
-  // of two that start at once the later one stays
+  // If two stores start at once, the one that writes last gets the lock.
   await sleep(pulseMs)
   if (!(await read()).startsWith(name)) return null
   const timer = setInterval(() => write(file, next(), 0, () => {}), pulseMs).unref()

@@ -5,7 +5,7 @@ import type { WorkspaceDirs } from '../workspace/local.ts'
 import { readJsonWithBackup, writeJsonWithBackup } from './atomic.ts'
 import { textsBeside } from './beside.ts'
 
-/** A workspace's folder, as services use it. */
+/** Gives services access to a workspace folder. */
 export const placeOnDisk = (
   { root, files, tmp }: Pick<WorkspaceDirs, 'root' | 'files' | 'tmp'>,
   { ws, log }: Pick<ServicePlace, 'ws' | 'log'>,

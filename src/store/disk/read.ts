@@ -1,10 +1,12 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 
-/** Bytes that are read at once: the way to another thread and back takes longer than reading them. */
+/**
+ * Files up to this many bytes are read synchronously, because switching to another thread and back would take longer.
+ */
 const AT_ONCE = 4 * 1024 * 1024
 
-/** A file's bytes in a buffer of their own. */
+/** Reads a file into a buffer that isn't shared with other data. */
 export async function readWhole(path: string): Promise<Buffer> {
   const file = openSync(path, 'r')
   try {
@@ -25,6 +27,9 @@ export async function readWhole(path: string): Promise<Buffer> {
   return readFile(path)
 }
 
-/** The same bytes without Node.js's own methods: its `slice` shares memory where the standard one copies. */
+/**
+ * Returns the same bytes as a plain `Uint8Array`. The `slice` of Node.js's `Buffer` shares memory, while the standard
+ * one copies.
+ */
 export const plainBytes = (bytes: Uint8Array): Uint8Array<ArrayBuffer> =>
   new Uint8Array(bytes.buffer as ArrayBuffer, bytes.byteOffset, bytes.byteLength)

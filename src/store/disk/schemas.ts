@@ -8,7 +8,7 @@ export type SchemaCache = Map<string, Uint8Array>
 
 export const sha1Of = (bytes: Uint8Array): string => createHash('sha1').update(bytes).digest('hex')
 
-/** A stored schema; null for the current one. */
+/** Reads a stored schema. Returns null for the current one. */
 export async function schemaBytes(dir: string, sha1: string, cache: SchemaCache): Promise<Uint8Array | null> {
   if (sha1 === SCHEMA_SHA1) return null
   const cached = cache.get(sha1)
@@ -19,7 +19,10 @@ export async function schemaBytes(dir: string, sha1: string, cache: SchemaCache)
   return bytes
 }
 
-/** Every schema that ever wrote a journal here, so that any build reads what an earlier one left. */
+/**
+ * Stores every schema with which journals in this workspace were written, so that later versions of the application can
+ * read them.
+ */
 export class SchemaRegistry {
   #cache: SchemaCache = new Map([[SCHEMA_SHA1, SCHEMA_BINARY]])
 

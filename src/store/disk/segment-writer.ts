@@ -18,17 +18,23 @@ import { encodeHeader, HEADER_SIZE, type SegmentHeader } from './journal.ts'
 
 const dataSync = promisify(fdatasync)
 
-/** Appends frames to one segment. Nobody else writes to it. */
+/** Appends entries (frames) to one segment file of a journal. Nothing else writes to this file. */
 export class SegmentWriter {
-  /** Written, but perhaps not on disk yet. */
+  /** Entries that were written, but may not be on disk yet. */
   #unsynced: Uint8Array[] = []
-  /** A sync failed: the system may have dropped what it couldn't write, and would say nothing the next time. */
+  /**
+   * Whether the last attempt to force data to disk failed. The system may have discarded that data, and the next
+   * attempt would succeed without it.
+   */
   #doubtful = false
   #syncing: Promise<void> | null = null
-  /** Bytes of a frame that couldn't be written whole may lie behind `size`. */
+  /** Whether the file may contain an incomplete entry after `size`. */
   #torn = false
   #fd: number | null
-  /** Called once the segment was taken away or replaced, and is there again: the files beside it may be others, too. */
+  /**
+   * Called after the file was deleted or replaced by another program, and then restored. Files next to it may have been
+   * replaced too.
+   */
   whenBack = () => {}
 
   private constructor(
@@ -53,7 +59,7 @@ export class SegmentWriter {
     return new SegmentWriter(path, header, fd, HEADER_SIZE, 0)
   }
 
-  /** Goes on with a segment, after cutting off what isn't sound. */
+  /** Continues an existing segment file, after removing its damaged end. */
   static async reopen(
     path: string,
     header: SegmentHeader,
@@ -68,12 +74,12 @@ export class SegmentWriter {
     return this.#unsynced.length > 0
   }
 
-  /** The disk didn't take what it was given last. */
+  /** Whether the disk failed to save the latest data. */
   get failing(): boolean {
     return this.#doubtful
   }
 
-  /** Writes all frames whole or none: half of one would hide every frame behind it. */
+  /** Writes either all entries or none. An incomplete entry would make all later ones unreadable. */
   append(...frames: Uint8Array[]): void {
     const fd = this.#fd
     if (fd === null) throw new Error('the segment is closed')
@@ -93,6 +99,7 @@ export class SegmentWriter {
     this.#unsynced.push(bytes)
   }
 
+  /** Removes an incomplete entry from the end of the file. */
   #mend(fd: number) {
     if (!this.#torn) return
     ftruncateSync(fd, this.size)
@@ -122,14 +129,14 @@ export class SegmentWriter {
   }
 
   /**
-   * A scanner, a synchroniser or a person can take the file away while it is written to. What is appended then
-   * reaches a file without a name, which is gone once it is closed: so it gets its name back.
+   * Restores the file if a virus scanner, a synchronisation program or a user has deleted or replaced it. Otherwise new
+   * entries would go to a file without a name, which is lost when it is closed.
    */
   #comeBack() {
     const old = this.#fd!
     const own = fstatSync(old)
     const there = statSync(this.path, { throwIfNoEntry: false })
-    // some network disks number a file anew each time
+    // Some network disks give a file a new inode number each time.
     if (there && (there.ino === own.ino || there.size === own.size)) return
     this.#doubtful = true
     const bytes = Buffer.allocUnsafe(this.size)
@@ -153,9 +160,10 @@ export class SegmentWriter {
     this.whenBack()
   }
 
+  /** Writes all entries again that may not be on disk. */
   #writeAgain() {
     const bytes = Buffer.concat(this.#unsynced)
-    // the own descriptor writes at the end alone
+    // The writer's own descriptor can only append.
     const fd = openSync(this.path, 'r+')
     try {
       writeWhole(fd, bytes, this.size - bytes.length)
@@ -181,7 +189,7 @@ export class SegmentWriter {
   }
 }
 
-/** The file's own folder alone: with more than that gone, its disk may not be there. */
+/** Creates the file's folder, but not the folder's parents: if these are missing too, the disk may not be connected. */
 function makeFolder(path: string) {
   try {
     mkdirSync(dirname(path))
@@ -190,13 +198,14 @@ function makeFolder(path: string) {
   }
 }
 
-/** At the end of the file unless told where. */
+/** Writes all bytes, at the end of the file unless a position is given. */
 function writeWhole(fd: number, bytes: Uint8Array, position?: number) {
   for (let at = 0; at < bytes.length; ) {
     at += writeSync(fd, bytes, at, bytes.length - at, position === undefined ? null : position + at)
   }
 }
 
+/** Shortens a segment file to its intact part. */
 export async function cutSegment(path: string, goodLength: number): Promise<void> {
   const file = await open(path, 'r+')
   try {

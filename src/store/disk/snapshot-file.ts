@@ -21,11 +21,20 @@ import { isMissing } from './atomic.ts'
 import { plainBytes, readWhole } from './read.ts'
 import { sha1Of } from './schemas.ts'
 
-/** A document is megabytes: put together from the usual 16 KB pieces it takes four times as long. */
+/**
+ * Buffer size for compression, in bytes. Documents have several megabytes, and with the default of 16 KB they take four
+ * times as long.
+ */
 const CHUNK_SIZE = 256 * 1024
-/** Libraries have thousands of payloads of a few hundred bytes: making large pieces for each takes far longer. */
+/**
+ * Smallest buffer size, in bytes. Libraries have thousands of payloads of a few hundred bytes, for which large buffers
+ * would be much slower.
+ */
 const LEAST_CHUNK = 4 * 1024
-/** Documents shrink to a fifth or so: with this much room one comes out in one piece, without a copy. */
+/**
+ * Returns the buffer size for decompressing a document. Compression reduces documents to about a fifth, so the result
+ * usually fits into one buffer and needn't be copied.
+ */
 const roomFor = (compressed: number) => Math.min(Math.max(compressed * 8, LEAST_CHUNK), 256 * 1024 * 1024)
 
 const deflate = (bytes: Uint8Array): Uint8Array =>
@@ -37,12 +46,12 @@ let packedSchema: Uint8Array | undefined
 
 const CODECS = {
   inflateRaw: (bytes: Uint8Array): Uint8Array => plainBytes(inflateRawSync(bytes, { chunkSize: CHUNK_SIZE })),
-  // every file carries it
+  // Every file contains the schema, so it is compressed only once.
   deflateRaw: (bytes: Uint8Array): Uint8Array =>
     bytes === SCHEMA_BINARY ? (packedSchema ??= deflate(bytes)) : deflate(bytes),
 }
 
-/** A document's message in the container that snapshots, versions and library payloads share. */
+/** Encodes a document in the file format that snapshots, versions and library assets share. */
 export const encodeSnapshot = (message: Uint8Array): Uint8Array =>
   figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
 
@@ -51,10 +60,10 @@ export interface SnapshotContent {
   message: Uint8Array
 }
 
-/** Compressed schemas seen so far, by digest: most snapshots carry the very same one. */
+/** Decompressed schemas, by the digest of their compressed bytes. Most snapshots contain the same one. */
 const schemas = new Map<string, Uint8Array>()
 
-/** A document's file as read, its message still packed. */
+/** A snapshot file whose document isn't decompressed yet. */
 export class PackedSnapshot {
   #message: Promise<Uint8Array> | null = null
 
@@ -63,7 +72,7 @@ export class PackedSnapshot {
     private readonly chunk: Uint8Array,
   ) {}
 
-  /** The message in the current schema. */
+  /** Returns the encoded document, converted to the current schema. */
   message(): Promise<Uint8Array> {
     this.#message ??= this.content().then(currentMessageBytes)
     return this.#message
@@ -73,17 +82,20 @@ export class PackedSnapshot {
     return { schema: this.schema, message: await unpack(this.chunk).catch(unreadable) }
   }
 
+  /** Whether the document has the current schema. */
   get current(): boolean {
     return isCurrent(this.schema)
   }
 
-  /** The message in the current schema as raw deflate, where the file has it so. */
+  /** The compressed document, if it has the current schema and is compressed with raw deflate. Otherwise null. */
   get deflated(): Uint8Array | null {
     return this.current && !isZstd(this.chunk) ? plainBytes(this.chunk) : null
   }
 }
 
-/** `sha1`: the digest the file had when it was written; another one is a damaged file. */
+/**
+ * Reads a snapshot file. `sha1` is the digest that the file had when it was written. Throws if it has changed since.
+ */
 export async function readPackedSnapshot(path: string, sha1?: string): Promise<PackedSnapshot> {
   try {
     const bytes = await readWhole(path)
@@ -94,7 +106,10 @@ export async function readPackedSnapshot(path: string, sha1?: string): Promise<P
   }
 }
 
-/** What is wrong, and where, is for the log: people read this. The system's own failures may pass, and stay. */
+/**
+ * Throws an error with a message for users. The cause is only logged. Errors of the file system are thrown unchanged,
+ * because they may be temporary.
+ */
 function unreadable(cause: unknown): never {
   const code = (cause as NodeJS.ErrnoException).code ?? ''
   if (/^E[A-Z]+$/.test(code) && !isMissing(cause)) throw cause
@@ -107,7 +122,7 @@ export function packedSnapshot(bytes: Uint8Array): PackedSnapshot {
   const [schemaChunk, messageChunk] = chunks
   if (!schemaChunk || !messageChunk) throw new Error('a snapshot has a schema and a document')
   const key = sha1Of(schemaChunk)
-  // a copy, or the far larger piece that it was unpacked into would be kept with it
+  // Copy the schema. Otherwise it would keep the much larger buffer of the decompression in memory.
   const schema = schemas.get(key) ?? new Uint8Array(decompressChunk(schemaChunk, CODECS).bytes)
   schemas.set(key, schema)
   return new PackedSnapshot(schema, messageChunk)
@@ -140,6 +155,6 @@ export function currentMessageBytes(snapshot: SnapshotContent): Uint8Array {
   return isCurrent(snapshot.schema) ? snapshot.message : encodeMessage(currentMessage(snapshot))
 }
 
-/** A change's or document's bytes in the current schema. */
+/** Converts an encoded change or document to the current schema. */
 export const decodeWithSchemaBytes = (schema: Uint8Array, message: Uint8Array): Uint8Array =>
   encodeMessage(decodeOlderMessage(schema, message).message)

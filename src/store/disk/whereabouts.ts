@@ -6,13 +6,14 @@ import { type FolderPlace, isSamePlace } from '../../shared/folder-place.ts'
 import { readJsonOrNull, writeJsonAtomic } from './atomic.ts'
 
 /**
- * Where a workspace folder stands. One that was copied to another computer, or came back from a backup, must not number
- * layers and changes on as the original does: colleagues would take both for one.
+ * The location of a workspace folder. A folder that was copied to another device or restored from a backup must not
+ * give new layers and changes the same ids as the original. Other clients would take them for the same layers and
+ * changes.
  */
 export interface Place {
-  /** "" for the folder's first place. */
+  /** An empty text for the folder's first location. */
   id: string
-  /** Nobody has given this place a number yet: until then its sessions count from here. */
+  /** The first session number to use until the cloud service has assigned a device number to this location. */
   countFrom: number
 }
 
@@ -20,11 +21,12 @@ interface KnownPlace extends FolderPlace {
   id: string
 }
 
-/** Folders that several computers keep in step are at home in each of them. */
+/** How many locations a folder remembers. Folders that are synchronised between devices have several. */
 const KEPT = 32
-/** Leaves most of a file's session numbers to come. */
+/** Highest random value of `countFrom`. It leaves most of a file's session numbers unused. */
 const HIGHEST_START = 2 ** 17
 
+/** Returns the location of a workspace folder. New locations are saved in `place.json`. */
 export async function placeOf(folder: string, tmpDir: string): Promise<Place> {
   const path = join(folder, 'place.json')
   const saved = await readJsonOrNull<{ places?: KnownPlace[] }>(path).catch(() => null)

@@ -7,36 +7,41 @@ import { SerialQueue } from '../queue.ts'
 import { TreeKeeper } from '../tree-keeper.ts'
 import type { FileState } from './state.ts'
 
-/** The frames that a segment holds. */
+/** The range of changes in one segment file of a journal, by their numbers. */
 export interface Span {
   segment: string
   first: number
   last: number
 }
 
-/** A file's state and journal as loaded. Everything that touches it runs in the file's queue. */
+/**
+ * The state of one file as loaded from disk, including an index of its journal. May only be used in tasks of the file's
+ * queue.
+ */
 export class Head {
-  /** The journal, oldest first, as far back as the previous generation's snapshot. */
+  /** The journal's segment files, oldest first. They go back to the snapshot before the current one. */
   spans: Span[] = []
   lastSeq: number
-  /** The stamp of the newest frame read; the clock goes on from it. */
+  /** Clock stamp of the latest change. New stamps must be later. */
   lastHlc: string | null = null
   readonly ledger = new BatchLedger()
   readonly tree = new TreeKeeper()
-  /** Blob ids that the head refers to. */
+  /** Ids of the images and videos that the document uses. */
   refs: Set<string>
-  /** Those that came since the last snapshot was adopted. */
+  /** Those of `refs` that were added since the last snapshot. */
   pendingRefs = new Set<string>()
+  /** Whether `state` has changes that aren't saved yet. */
   stateDirty = false
+  /** Whether `refs` contains ids that aren't saved yet. */
   refsUnsaved = false
   writer: SegmentWriter | null = null
-  /** Segment to the schema its messages were written under. */
+  /** For each segment file, the digest of the schema with which its changes were written. */
   readonly segmentSchemas = new Map<string, string>()
   journalBytes = 0
   recovery: Recovery | null = null
-  /** Why the repaired document couldn't be written: it can be looked at, but nothing may build on it. */
+  /** The error that prevented a repaired document from being saved. The file can then be viewed, but not changed. */
   unsaved: unknown = null
-  /** What loading has read anyway, for the task that loaded. */
+  /** Data that was read while loading. The task that caused the loading can use it instead of reading it again. */
   fresh: { snapshot: PackedSnapshot | null; frames: FrameRecord[] } | null = null
 
   constructor(readonly state: FileState) {
@@ -45,14 +50,14 @@ export class Head {
   }
 }
 
-/** What the store process keeps in memory for one file. */
+/** Everything that the store keeps in memory for one file. */
 export class FileActor {
   readonly queue = new SerialQueue()
   readonly sessions = new EditSessions()
   head: Head | null = null
-  /** The running fold of the journal into a snapshot; one at a time. */
+  /** The running compaction, which merges the journal into a new snapshot. Only one runs at a time. */
   folding: Promise<unknown> | null = null
-  /** Its conversion to the current schema was tried. */
+  /** Whether a conversion of the file to the current schema was tried. */
   renewed = false
   lastFoldAt = 0
   syncTimer: unknown = null

@@ -20,15 +20,18 @@ import type { FileActor, Head } from './actor.ts'
 import { type FileStore, shuttingDown } from './file-store.ts'
 import { segmentName } from './state.ts'
 
-/** An appended frame is on disk within a second. */
+/** Delay before appended changes are forced to disk, in ms. They are there within a second. */
 const SYNC_DELAY_MS = 400
 
-/** Characters; a frame takes four times as many bytes. */
+/**
+ * Maximum length of a change's name, in characters. In bytes it may be four times as long, which still fits into the
+ * journal.
+ */
 const LONGEST_LABEL = 16_000
 
-/** Writes change batches into the journals. */
+/** Appends changes to the journals of files. */
 export class Appender {
-  /** Called after each batch that counts as an edit. */
+  /** Called after each change that counts as an edit. */
   afterEdit: (actor: FileActor, head: Head) => void = () => {}
 
   constructor(private readonly store: FileStore) {}
@@ -44,7 +47,7 @@ export class Appender {
       const known = head.ledger.find(batch, folded)
       if (known) return known
       const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
-      // a name that a frame has no room for must not keep the change out
+      // A name that is too long for the journal must not prevent the change from being saved.
       const decoded = change.message
       const named = label.slice(0, LONGEST_LABEL)
       const entry = { sessionID, batchSeq, kind, label: named, wallClock, message, decoded }
@@ -56,7 +59,7 @@ export class Appender {
     })
   }
 
-  /** A batch that the store writes itself: open editors take it as somebody else's change. */
+  /** Appends a change that the store itself makes. Open editors receive it like a change by another user. */
   async appendSystem(
     fileKey: string,
     message: Uint8Array,
@@ -79,8 +82,8 @@ export class Appender {
   }
 
   /**
-   * What a room and this copy's own changes come to, in one go: between the call of `make` and its entries nothing else
-   * gets into the journal. Answers the journal's last number.
+   * Appends changes that result from merging a shared file. Nothing else can be appended between the call of `make` and
+   * its result. Returns the number of the last entry in the journal.
    */
   async appendMerged(
     fileKey: string,
@@ -117,7 +120,8 @@ export class Appender {
     { message, refs }: ReturnType<typeof readChange>,
     seen = head.lastSeq,
   ): Promise<Acknowledgement> {
-    // the copy whose change waits mends a shared file's tree: with each doing it the room would get as many mends
+    // In a shared file, only the client with the unacknowledged change corrects the layer tree (see `src/store/live`).
+    // Otherwise the service would receive the same correction from every client.
     if (this.store.sentUpTo(actor.key) !== null) {
       head.tree.forget()
       const isLate = entry.sessionID !== 0 && seen < head.lastSeq
@@ -142,17 +146,18 @@ export class Appender {
     }
   }
 
+  /** Appends corrections for a change by an editor that hadn't received the latest journal entries. */
   async #followLate(actor: FileActor, head: Head, change: LateChange) {
     try {
       const made = await this.store.late(change, head, actor)
       if (made.length > 0) await this.#writeMerged(actor, head, made)
     } catch (error) {
-      // the change itself is in the journal
+      // Only log the error, because the change itself is already saved.
       this.store.parts.log('error', `${actor.key}: what others did before a change wasn't looked at`, error)
     }
   }
 
-  /** Answers the first entry's acknowledgement. */
+  /** Appends entries to the journal, and notifies listeners. Returns the acknowledgement of the first entry. */
   async #write(
     actor: FileActor,
     head: Head,
@@ -168,7 +173,8 @@ export class Appender {
     const size = frames.reduce((sum, { length }) => sum + length, 0)
     await this.#keepRefs(actor, head, refs)
     const { writer } = head
-    // a disk that doesn't keep what it has gets no more: whoever edits is told, and the change waits with them
+    // If the disk has failed, save the earlier changes first. If that fails again, the editor is notified and keeps the
+    // new change.
     if (writer?.failing) await writer.sync()
     if (writer) writer.append(...frames)
     else await this.#beginSegment(actor, head, first, frames)
@@ -179,12 +185,13 @@ export class Appender {
     head.journalBytes += size
     if (actor.sizeBytes !== null) actor.sizeBytes += size
     this.#scheduleSync(actor)
+    // `src/store/cloud/cloud.ts` listens to this event and sends the change to the file's room at the service.
     for (const [i, { label: _, wallClock: _at, ...change }] of entries.entries())
       this.store.changes.emit({ fileKey: actor.key, seq: acks[i]!.seq, ...change })
     return acks[0]!
   }
 
-  /** New references are on disk before the change counts: a sweep after a crash reads them there. */
+  /** Saves new image ids before the change itself. Otherwise cleaning up after a crash could delete these images. */
   async #keepRefs(actor: FileActor, head: Head, refs: Set<string>) {
     for (const id of refs) {
       head.refsUnsaved ||= !head.refs.has(id)
@@ -194,7 +201,10 @@ export class Appender {
     if (head.refsUnsaved) await this.store.saveState(actor, head)
   }
 
-  /** Frames are written first: after a crash they are found though nothing names their segment yet, and disks can be slow. */
+  /**
+   * Starts a new segment file with some changes. They are written before the state lists the file: after a crash,
+   * loading also finds a segment that continues the journal without being listed.
+   */
   async #beginSegment(actor: FileActor, head: Head, baseSeq: number, frames: readonly Uint8Array[]) {
     const name = segmentName(baseSeq)
     const path = join(actor.dir, name)
@@ -207,7 +217,8 @@ export class Appender {
       createdAt: this.store.parts.clock.now(),
     })
     writer.whenBack = () => {
-      // a state from a backup doesn't know this segment: after a crash nobody would look for it
+      // The state may have been replaced by one from a backup too, which doesn't list this segment. Save it again, or a
+      // crash could lose the segment.
       head.stateDirty = true
       this.store.track(`${actor.key}: saving the state again failed`, this.store.flush(actor.key))
     }
@@ -221,7 +232,7 @@ export class Appender {
       await this.store.saveState(actor, head)
     } catch (error) {
       await writer.close().catch(() => {})
-      // whoever made the change keeps it, and sends it again
+      // The editor keeps the change and sends it again.
       await rm(path, { force: true })
       head.state.head.segments = segments.filter((each) => each !== name)
       throw error
@@ -235,7 +246,7 @@ export class Appender {
     const { timers } = this.store.parts
     actor.syncTimer ??= timers.setTimeout(() => {
       actor.syncTimer = null
-      // the file may have been closed and opened again since
+      // The file may have been closed and opened again in the meantime.
       const writer = actor.head?.writer
       if (!writer?.unsynced) return
       this.store.track(
@@ -248,6 +259,7 @@ export class Appender {
     }, SYNC_DELAY_MS)
   }
 
+  /** Notes that the file was edited, for automatic versions and for the time of the last edit in lists of files. */
   #noteEdit(actor: FileActor, head: Head) {
     const { checkpoint } = head.state
     const { clock, timers } = this.store.parts
@@ -263,7 +275,7 @@ export class Appender {
   }
 }
 
-/** A crash between making a segment and using it leaves one without frames. */
+/** Deletes a segment file without changes, as a crash can leave it behind. Throws if it contains changes. */
 async function removeEmptySegment(path: string, name: string) {
   let bytes: Uint8Array
   try {

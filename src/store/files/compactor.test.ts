@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { workerCompactor } from './compactor.ts'
 import type { FoldInput } from './fold.ts'
 
-test('an import without end keeps neither folds nor other imports waiting', async () => {
+test('an import that never ends delays neither compaction nor other imports', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'compactor-'))
   const entry = join(folder, 'thread.mjs')
   writeFileSync(

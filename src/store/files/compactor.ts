@@ -5,20 +5,24 @@ import { type Interchange, interchange } from '../interchange.ts'
 import { SerialQueue } from '../queue.ts'
 import { type FoldInput, type FoldOutput, foldFiles } from './fold.ts'
 
+/** Merges journals into new snapshots (compaction). */
 export interface Compactor {
   compact(input: FoldInput): Promise<FoldOutput>
   close(): Promise<void>
 }
 
-/** Folds on the calling thread. */
+/** Compacts on the calling thread. */
 export const inlineCompactor: Compactor = { compact: foldFiles, close: async () => {} }
 
 const COMPACTOR_ROLE = 'compactor'
 
-/** A small nursery: folding makes much garbage, and a third less memory is worth a little time here. */
+/**
+ * Limits the memory for new objects. Compaction creates much garbage, and this setting saves a third of the memory for
+ * a little more time.
+ */
 export const THREAD_LIMITS = { maxYoungGenerationSizeMb: 8 }
 
-/** The store's script starts its worker thread from itself and tells it so by this. */
+/** Whether this is a worker thread of the store. It runs the same script as the store itself. */
 export const isCompactorThread = (): boolean =>
   !isMainThread && (workerData as { quorixStoreRole?: unknown } | null)?.quorixStoreRole === COMPACTOR_ROLE
 
@@ -41,14 +45,14 @@ export function runCompactorThread(): void {
     } catch (error) {
       answer = { id, ok: false, error: serializeError(error) }
     }
-    // the new document is handed over, not copied: both threads together hold it once
+    // Transfer the new document instead of copying it, so that it is in memory only once.
     port.postMessage(answer, snapshot && ownsBuffer(snapshot) ? [snapshot.buffer as ArrayBuffer] : [])
   })
 }
 
 const ownsBuffer = (bytes: Uint8Array) => bytes.byteLength === bytes.buffer.byteLength
 
-/** A thread that starts when it is first asked, and anew after it has failed. */
+/** Manages a worker thread that starts with the first request, and again after a failure. */
 function lazyThread(entry: string) {
   let worker: Worker | null = null
   let lastId = 0
@@ -92,7 +96,7 @@ function lazyThread(entry: string) {
         worker!.postMessage({ id, ...work } satisfies Request)
       })
     },
-    /** With an error those who wait are told. */
+    /** Stops the thread. If an error is given, all pending requests fail with it. */
     async end(error?: Error) {
       const old = worker
       worker = null
@@ -102,14 +106,14 @@ function lazyThread(entry: string) {
   }
 }
 
-/** The largest honest files take a third of it. */
+/** Time limit for importing a file, in ms. The largest valid files take a third of it. */
 const IMPORT_MS = 3 * 60_000
-/** Files are often imported one after another. */
+/** How long the thread for imports waits for another file, in ms. Files are often imported one after another. */
 const REST_MS = 10_000
 
 /**
- * Folds on one thread and imports on another: anybody may have made the file that is imported, and whatever it does to
- * its thread, work is saved meanwhile, and the next import has its turn.
+ * Compacts journals on one thread, and imports files on another. An imported file may be malicious. Even if it blocks
+ * or crashes its thread, the user's work is saved, and other files can be imported afterwards.
  */
 export function workerCompactor(
   entry: string,

@@ -14,7 +14,10 @@ import { Snapshots } from './snapshots.ts'
 import { segmentSeqOf } from './state.ts'
 import { VersionStore } from './version-store.ts'
 
-/** The workspace's documents: journals, snapshots, versions and what lies beside them, wired together. */
+/**
+ * Creates and connects the parts that store the workspace's documents: journals, snapshots, versions, and data next to
+ * the documents.
+ */
 export class Documents {
   readonly store: FileStore
   readonly journal: Appender
@@ -33,7 +36,7 @@ export class Documents {
     this.files = new FileMaker(parts)
   }
 
-  /** A file that can't be loaded can still be looked at as its newest sound version. */
+  /** Opens a file. If it can't be loaded, its newest readable version can still be viewed. */
   async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
     try {
       return await this.store.open(fileKey, options, owner)
@@ -44,8 +47,8 @@ export class Documents {
   }
 
   /**
-   * What is left of a file that can't be loaded: its newest sound version, and what was changed after it. Null when
-   * that comes to no layer.
+   * Recovers the document of a file that can't be loaded, from its newest readable version and the intact changes after
+   * it. Returns null if that contains no layers.
    */
   async remains(fileKey: string): Promise<Message | null> {
     const { dir } = this.store.actor(fileKey)

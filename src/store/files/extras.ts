@@ -40,10 +40,10 @@ import {
 } from './state.ts'
 import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
 
-/** So long a store that ends waits for snapshots that it was given just before. */
+/** How long the store waits for running compactions when it shuts down, in ms. */
 const FOLDS_END_MS = 2000
 
-/** What lies beside a file's document, and the ways in which its data leaves the disk. */
+/** Stores data next to a file's document, such as its thumbnail. Also deletes and replaces documents. */
 export class FileExtras {
   constructor(private readonly store: FileStore) {}
 
@@ -86,12 +86,14 @@ export class FileExtras {
     const path = join(actor.dir, UNDO_HISTORY_FILE)
     await actor.queue.run(async () => {
       if (!bytes) return rm(path, { force: true })
-      // a history that is ahead of the journal means that the journal has lost something
+      // Force the journal to disk first. A history that is ahead of the journal means that the journal has lost
+      // changes.
       await actor.head?.writer?.sync()
       await atomicWrite(this.store.parts.dirs.tmp, path, encodeUndoHistory(headSeq, bytes))
     })
   }
 
+  /** Closes a file's journal and removes the file from memory. Returns its state. */
   async #letGo(actor: FileActor): Promise<FileState | null> {
     const { timers } = this.store.parts
     for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer])
@@ -102,7 +104,10 @@ export class FileExtras {
     return head?.state ?? (await readJsonOrNull<FileState>(join(actor.dir, 'store.json')).catch(() => null))
   }
 
-  /** Deletes the file's folder for good; removing it goes on after the answer. */
+  /**
+   * Deletes a file's folder permanently. The folder is moved away at once, and its content is deleted in the
+   * background.
+   */
   async deleteData(fileKey: string): Promise<void> {
     const actor = this.store.actor(fileKey)
     await actor.queue.run(async () => {
@@ -123,7 +128,9 @@ export class FileExtras {
     this.store.forget(actor)
   }
 
-  /** A document that the cloud has leaves this computer; what only this computer has of the file stays. */
+  /**
+   * Removes a document from this device that the cloud service also has. Data that only exists on this device is kept.
+   */
   async dropDocument(fileKey: string): Promise<void> {
     const actor = this.#actor(fileKey)
     await actor.queue.run(async () => {
@@ -151,8 +158,9 @@ export class FileExtras {
   }
 
   /**
-   * Another document takes the place of a closed file's own, which stands until the new one does. The journal's numbers
-   * go on: what counted as sent before must not cover later changes.
+   * Replaces the document of a closed file. The old one stays until the new one is saved. The numbers of the journal
+   * continue, because the service counts as having everything up to a certain number, and new changes must have higher
+   * ones.
    */
   async replaceDocument(fileKey: string, document: Message, nextLocal: number): Promise<void> {
     const { dirs } = this.store.parts
@@ -189,8 +197,8 @@ export class FileExtras {
   }
 
   /**
-   * Blobs that the head refers to; with `retired` also those that an undo can bring back. A state that can't
-   * be read is an error: its images may all be needed.
+   * Returns the ids of the images that the document uses, with `retired` also of those that undo can restore. Throws if
+   * the file's state can't be read, because all images may still be needed then.
    */
   async blobRefs(fileKey: string, { retired = false } = {}): Promise<string[]> {
     const of = (state: FileState) => [...state.blobRefs, ...((retired && state.retiredRefs) || [])]
@@ -200,7 +208,7 @@ export class FileExtras {
     const state = await readJsonOrNull<FileState>(path)
     if (isState(state) && state.countedMedia === COUNTED_MEDIA && !(await isMoved(path))) return of(state)
     if (!(await this.hasDocument(fileKey))) return []
-    // loading rebuilds the state, references included
+    // Loading the file rebuilds its state, including the image ids.
     return this.store.run(actor, (head) => of({ ...head.state, blobRefs: [...head.refs] }))
   }
 
@@ -224,7 +232,7 @@ export class FileExtras {
     const actor = this.#actor(fileKey)
     return actor.queue.run(async () => {
       const usage: DiskUsage = { document: 0, versions: 0, thumbnail: 0, frames: [] }
-      // a version may be the same file as a snapshot, under a second name
+      // A version and a snapshot may be two names of the same file on disk, which counts only once.
       const counted = new Set<string>()
       for (const { name, size, identity } of await regularFiles(actor.dir)) {
         counted.add(identity)
@@ -248,7 +256,7 @@ export class FileExtras {
     })
   }
 
-  /** Every file is visited, whatever happens to the others; the failures are told together. */
+  /** Closes all files. If some can't be closed, throws one error with all failures at the end. */
   async shutdown(): Promise<void> {
     this.store.closing = true
     const failures: unknown[] = []
@@ -275,6 +283,7 @@ export class FileExtras {
     if (failures.length > 0) throw new AggregateError(failures, `${failures.length} files couldn't be closed`)
   }
 
+  /** Waits for running compactions, up to a time limit. */
   async #foldsEnd(): Promise<void> {
     const folds = [...this.store.actors].flatMap(({ folding }) => folding ?? [])
     if (folds.length === 0) return

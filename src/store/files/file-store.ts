@@ -59,45 +59,57 @@ export interface FileStoreParts {
   editor?: () => string | null
 }
 
-/** Sessions whose last batch is remembered across restarts. */
+/** For how many edit sessions of a file the number of the last change is saved. */
 const KEPT_SESSIONS = 64
-/** Files closed last, which are likely to be asked for again: their heads stay loaded. */
+/** How many recently closed files stay loaded, because they are likely to be opened again. */
 const KEPT_CLOSED = 8
 const MOST_IDLE_ROUNDS = 100
 
 export const shuttingDown = () => new StoreError('shutting-down', t('The store is shutting down'))
 
-/** Each file's document on disk: a snapshot, a journal after it, and who edits it. */
+/**
+ * The documents of all files on disk: for each a snapshot, a journal with the changes after it, and the editors that
+ * have it open.
+ */
 export class FileStore {
+  /** Emits each change that was appended to a journal. */
   readonly changes = new Emitter<Journaled>()
   closing = false
-  /** Set by what folds journals: a file that opens with a long one is folded first. */
+  /** Merges a long journal into a new snapshot before the file is opened. */
   foldOnOpen: { isLong(head: Head): boolean; fold(actor: FileActor): Promise<void> } | null = null
-  /** A file was opened for editing that had to be converted from another schema. */
+  /** Called when a file was opened for editing that had to be converted from another schema. */
   whenOutdated: (actor: FileActor) => void = () => {}
   afterClose: (actor: FileActor) => void = () => {}
-  /** A branch's next block of session numbers; the end isn't part of it. */
+  /** Reserves further session numbers for a branch. `end` isn't included. */
   nextSessionBlock: (fileKey: string) => Promise<{ start: number; end: number } | null> = async () => null
   /**
-   * The last entry of a shared file's journal before anything that its room lacks; null for a file without a room. What
-   * comes later is never folded away.
+   * Returns up to which journal entry the cloud service has everything, or null for a file that isn't shared. Later
+   * entries stay in the journal until they are sent.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
   /**
-   * Whether a file's room certainly has no layers with the session numbers that come next. An older disk image can be restored
-   * without a trace, and the file may have got its room after the image was made. So this is only known of files that were
-   * created or in step with their room since the program started. In all others, sessions get random numbers.
+   * Whether it is certain that the cloud service has no layers with the next session numbers of a file. Restoring an
+   * older disk image leaves no trace, and the file may have been shared after the image was made. So this is only known
+   * for files that were created or synchronised since the application started. In all others, edit sessions get random
+   * numbers.
    */
   isSessionCountCurrent: (fileKey: string) => boolean = () => true
-  /** A shared file's journal ends before what its room has: the next changes get numbers that count as sent. */
+  /**
+   * Called if the journal of a shared file ends before an entry that was already sent. The next changes would get
+   * numbers that count as sent.
+   */
   whenShort: (fileKey: string, lastSeq: number) => void = () => {}
-  /** A version of a document that another one takes the place of while the file is loaded. */
+  /** Saves a version of a document that is about to be replaced while the file is loaded. */
   keepOutdone: (actor: FileActor, outdone: Outdone) => Promise<void> = async () => {}
-  /** What has to follow such a change, in one go with it. */
+  /**
+   * Returns corrections for a change by an editor that hadn't received the latest journal entries. They are appended
+   * together with the change.
+   */
   late: (change: LateChange, head: Head, actor: FileActor) => Promise<FromRoom[]> = async () => []
   #actors = new Map<string, FileActor>()
-  /** The one closed longest ago first. */
+  /** Closed files that are still loaded, beginning with the one that was closed first. */
   #closed = new Set<FileActor>()
+  /** Running background tasks. */
   #background = new Set<Promise<unknown>>()
 
   constructor(readonly parts: FileStoreParts) {}
@@ -115,12 +127,12 @@ export class FileStore {
     return actor
   }
 
-  /** Drops what is kept in memory; the next operation reads the disk. */
+  /** Removes a file from memory. The next operation loads it again. */
   forget(actor: FileActor): void {
     if (this.#actors.get(actor.key) === actor) this.#actors.delete(actor.key)
   }
 
-  /** Runs a task with the file's head, after every earlier task on the file. */
+  /** Runs a task with the loaded state of a file, after all earlier tasks for that file. */
   run<T>(actor: FileActor, task: (head: Head) => T | Promise<T>): Promise<T> {
     return actor.queue.run(async () => {
       const head = await this.#loaded(actor)
@@ -132,7 +144,7 @@ export class FileStore {
     })
   }
 
-  /** As `run`, for a file of the workspace named by its key. */
+  /** Like `run`, but finds the file by its key. Throws if the workspace has no such file. */
   on<T>(fileKey: string, task: (head: Head, actor: FileActor) => T | Promise<T>): Promise<T> {
     this.parts.workspace.getMeta(fileKey)
     const actor = this.actor(fileKey)
@@ -161,7 +173,7 @@ export class FileStore {
     })
     if (head.lastHlc) hlc.observe(head.lastHlc)
     if (moved) {
-      // changes since the backup, or on the device with the original, already use the next numbers
+      // Changes since the backup, or on the device with the original, already use the next numbers.
       const { id } = this.parts.place
       head.state.sessions.block = { ...randomSessionBlock(), ...(id && { place: id }) }
     }
@@ -169,7 +181,7 @@ export class FileStore {
     if (head.unsaved) return head
     actor.head = head
     if (head.stateDirty) {
-      // a repair that a full disk doesn't take is done again the next time; until then the file can be read
+      // On a full disk the repair can't be saved, and is made again the next time. The file can still be read.
       await this.saveState(actor, head).catch((error) =>
         log('warn', `${actor.key}: the repaired state couldn't be saved`, error),
       )
@@ -177,6 +189,7 @@ export class FileStore {
     return head
   }
 
+  /** Returns the first session number that isn't reserved for a branch of the file. */
   async #afterBranches(mainFileKey: string): Promise<number> {
     const { workspace, dirs } = this.parts
     let after = 1
@@ -198,7 +211,7 @@ export class FileStore {
     head.refsUnsaved = false
   }
 
-  /** The file's record tells when it was last edited. */
+  /** Stores the current time as the file's last edit. */
   dateEdit({ key }: FileActor): Promise<void> {
     const { workspace, clock } = this.parts
     return workspace.queue.run(async () => {
@@ -245,12 +258,13 @@ export class FileStore {
       if (!packed.current || head.state.head.segments.some(isOlder)) this.whenOutdated(actor)
       return opened
     } catch (error) {
-      // nobody learns of this session, so nobody could ever end it
+      // The editor doesn't receive the session's id, so it could never end the session.
       actor.sessions.end(sessionID, owner)
       throw error
     }
   }
 
+  /** Returns the id for a new edit session. New layers get ids that contain it, so it must not be used twice. */
   async #nextSession(actor: FileActor, head: Head): Promise<number> {
     const { sessions } = head.state
     const block = this.#blockOf(head)
@@ -264,7 +278,7 @@ export class FileStore {
         n = block.start
         sessions.blockEnd = block.end
       } else {
-        // without its main file it counts on by itself, past all that it ever got from there
+        // The main file is gone. The branch continues on its own, after all numbers that it has used.
         const { start, changes } = await this.kept(actor, head)
         const highest = [start, ...changes].map((bytes) => highestCounter(decodeMessage(bytes), ordinal))
         n = 1 + Math.max(n - 1, ...highest)
@@ -274,22 +288,23 @@ export class FileStore {
     if (n >= RESERVED_SESSION_LIMIT) throw outOfSessions()
     if (isGiven) block.next = n + 1
     if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
-    // save the counter before a layer uses it
+    // Save the counter before a layer uses the number.
     await this.saveState(actor, head)
     return sessionIdFor(ordinal, n)
   }
 
-  /** The numbers that the service gave this computer for a file. */
+  /** Returns the session numbers that the cloud service has reserved for this device in a file. */
   #blockOf({ state }: Head): SessionBlock | undefined {
     const { block } = state.sessions
     return (block?.place ?? '') === this.parts.place.id ? block : undefined
   }
 
+  /** Reserves session numbers for a branch, and returns the first one. */
   reserveSessionBlock(fileKey: string, size: number): Promise<number> {
     return this.on(fileKey, async (head, actor) => {
       const { nextLocal } = head.state.sessions
       const block = this.#blockOf(head)
-      // the rest of a shared file's block stays the file's own
+      // Numbers that the cloud service has reserved for the file itself are skipped, because the file still needs them.
       const isOwn = block?.ordinal === this.parts.deviceOrdinal
       const start = isOwn ? Math.max(nextLocal, block.end) : nextLocal
       if (start + size >= RESERVED_SESSION_LIMIT) throw outOfSessions()
@@ -299,12 +314,14 @@ export class FileStore {
     })
   }
 
-  /** The last batch of each session that drew in a file, as far as they are remembered. */
+  /** Returns the number of the last change in each of the recent edit sessions of a file. */
   lastBatches(fileKey: string): Promise<Record<string, number>> {
     return this.on(fileKey, lastBatchesOf)
   }
 
-  /** How many session numbers a shared file has left, and up to which this computer used its own. */
+  /**
+   * Returns how many reserved session numbers a shared file has left, and the highest number that this device has used.
+   */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
     return this.on(fileKey, (head) => {
       const block = this.#blockOf(head)
@@ -312,9 +329,10 @@ export class FileStore {
     })
   }
 
+  /** Saves session numbers that the cloud service has reserved for a file. */
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
     return this.on(fileKey, async (head, actor) => {
-      // a session or a branch may have begun while the service was asked
+      // An edit session or a branch may have taken numbers while the request was in progress.
       const next = Math.max(block.next, head.state.sessions.nextLocal)
       const { id } = this.parts.place
       head.state.sessions.block = { ...block, next, ...(id && { place: id }) }
@@ -345,7 +363,7 @@ export class FileStore {
     return opened
   }
 
-  /** The head snapshot's message in the current schema. */
+  /** Returns the document of the current snapshot, converted to the current schema. */
   async snapshot(actor: FileActor, head: Head): Promise<Uint8Array> {
     return (await this.#packedSnapshot(actor, head)).message()
   }
@@ -355,7 +373,7 @@ export class FileStore {
     return head.fresh?.snapshot ?? readPackedSnapshot(join(actor.dir, snapshot), sha1)
   }
 
-  /** The journal's frames after a number, their messages in the current schema. */
+  /** Returns the changes in the journal after a number, converted to the current schema. */
   async readFrames(actor: FileActor, head: Head, fromSeq: number): Promise<FrameRecord[]> {
     const frames: FrameRecord[] = []
     for (const { segment, last } of head.spans) {
@@ -372,7 +390,7 @@ export class FileStore {
     return frames
   }
 
-  /** The oldest document that is kept, and every change since. */
+  /** Returns the oldest document that is still stored, and all changes since then. */
   async kept(actor: FileActor, head: Head): Promise<Kept> {
     const { previous, ...current } = head.state.head
     const readFrom = async ({ snapshot, sha1, snapshotSeq }: Generation): Promise<Kept> => {
@@ -392,6 +410,7 @@ export class FileStore {
     }
   }
 
+  /** Continues an edit session after its page has lost the connection to the store. */
   async reattach(
     fileKey: string,
     sessionID: number,
@@ -402,7 +421,7 @@ export class FileStore {
     return this.on(fileKey, (head, actor) => {
       const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
       const { nextLocal, block } = head.state.sessions
-      // random numbers aren't counted
+      // Random session numbers don't advance the counters.
       const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || isRandomSession(sessionID)
       if (!(deviceOrdinal >= 1 && n >= 1 && isKnown)) {
         throw invalid(`session ${sessionID} was never opened for this file`)
@@ -424,7 +443,7 @@ export class FileStore {
     if (!actor?.sessions.has(sessionID)) return
     await this.run(actor, async (head) => {
       if (!actor.sessions.end(sessionID, owner)) return
-      // whoever edited was told
+      // The editor has already shown the user what was lost.
       head.recovery = null
       await head.writer?.sync()
       if (head.stateDirty) await this.saveState(actor, head)
@@ -439,7 +458,7 @@ export class FileStore {
     }
   }
 
-  /** Frees a closed file's memory and its journal's descriptor, unless it is in use again. */
+  /** Frees the memory of a closed file and closes its journal, unless the file is in use again. */
   #unload(actor: FileActor): Promise<void> {
     return actor.queue.run(async () => {
       const { head } = actor
@@ -460,10 +479,11 @@ export class FileStore {
     await Promise.all(ended)
   }
 
+  /** Returns the journal's changes after a number. `complete` is false if some of them aren't stored any more. */
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
     return this.on(fileKey, async (head, actor) => {
       const headSeq = head.lastSeq
-      // the index reaches back to the previous generation
+      // The index also covers the changes between the previous and the current snapshot.
       const first = head.spans[0]?.first ?? headSeq + 1
       const complete = fromSeq <= headSeq && fromSeq + 1 >= first
       if (fromSeq >= headSeq) return { changes: [], complete, headSeq }
@@ -482,8 +502,8 @@ export class FileStore {
   }
 
   /**
-   * Whether the journal holds changes after a number that no room sent. Of a file that isn't loaded only the journal's
-   * end is read.
+   * Whether the journal contains changes after a number that didn't come from the cloud service. If the file isn't
+   * loaded, only the end of the journal is read.
    */
   async hasOwnAfter(fileKey: string, fromSeq: number): Promise<boolean> {
     const isOwn = ({ kind, seq }: { kind: string; seq: number }) => kind !== 'remote' && seq > fromSeq
@@ -498,12 +518,12 @@ export class FileStore {
     return false
   }
 
-  /** The changes after a number as far back as they are kept: the first may be a later one than asked. */
+  /** Returns the changes after a number that are still stored. So the first one may be later than requested. */
   async backlog(fileKey: string, fromSeq: number): Promise<FileChange[]> {
     return (await this.changesAfter(fileKey, fromSeq)).changes
   }
 
-  /** Everything acknowledged before the call is on disk when this resolves. */
+  /** Resolves when all changes acknowledged so far are on disk. */
   async flush(fileKey: string): Promise<void> {
     this.parts.workspace.getMeta(fileKey)
     const actor = this.#actors.get(fileKey)
@@ -530,7 +550,7 @@ export class FileStore {
     this.parts.place = { ...this.parts.place, countFrom: 1 }
   }
 
-  /** Work that nobody waits for, except a shutdown. */
+  /** Runs a background task, for which only a shutdown waits. Errors are logged. */
   track(label: string, work: Promise<unknown>): void {
     const tracked = work
       .catch((error) => this.parts.log('error', label, error))
@@ -538,7 +558,7 @@ export class FileStore {
     this.#background.add(tracked)
   }
 
-  /** Resolves when no file has anything left to do. */
+  /** Resolves when no file has any pending work. */
   async idle(): Promise<void> {
     for (let round = 0; round < MOST_IDLE_ROUNDS; round++) {
       await Promise.all(this.#background)

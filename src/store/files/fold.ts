@@ -27,21 +27,24 @@ export interface FoldInput {
   snapshotPath: string
   snapshotSha1?: string
   snapshotSeq: number
-  /** Oldest first. */
+  /** The segment files of the journal, oldest first. */
   segmentPaths: string[]
   schemasDir: string
-  /** The last frame to fold in. */
+  /** The number of the last change to include. */
   upTo: number
-  /** An engine's whole document, to be taken in place of the folded one unless it would lose something. */
+  /**
+   * The complete document from an editor. It is used instead of merging the journal, unless it lacks something that the
+   * files contain.
+   */
   offer?: Pick<SnapshotSave, 'message' | 'refused'>
-  /** The head itself lacks something: the offer needn't have all that it holds. */
+  /** Whether the stored document is damaged. In this case, `offer` may lack parts of it. */
   isDamaged?: boolean
-  /** Gives no snapshot when another build wrote something that this one can't hold. */
+  /** Whether to return no snapshot if converting the document to the current schema would lose data. */
   onlyWhole?: boolean
 }
 
 export interface FoldOutput {
-  /** The new snapshot's file; null when it would have lost something. */
+  /** The new snapshot file, or null if it would lose data. */
   snapshot: Uint8Array | null
   sha1: string
   blobRefs: string[]
@@ -54,11 +57,11 @@ export interface FoldOutput {
 
 const SPARE_BYTES = 64 * 1024
 
-/** Folds a journal into a new snapshot. Reads files alone, so that any thread can do it. */
+/** Merges a journal into a new snapshot. It only reads files, so it can run on any thread. */
 export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   const { offer } = input
   if (!offer) return written(await readHead(input), input)
-  // an editor that has the document open has more of it than damaged files
+  // If files are damaged, the editor's document contains more than they do.
   const head = input.isDamaged ? null : await readHead(input).catch(nullIfDamaged)
   const { message, losses } = checkEngineSnapshot(offer, head?.table ?? new NodeTable())
   const snapshot = losses ? null : encodeSnapshot(offer.message)
@@ -74,19 +77,22 @@ export async function foldFiles(input: FoldInput): Promise<FoldOutput> {
   }
 }
 
-/** A file that can't be read for now is an error: it may be fine. */
+/**
+ * Returns null for a damaged or missing file. Throws if a file can't be read at the moment, because it may be intact.
+ */
 function nullIfDamaged(error: NodeJS.ErrnoException): null {
   if (error.syscall && !isMissing(error)) throw error
   return null
 }
 
+/** A document with all changes of its journal. */
 interface FoldedHead {
   table: NodeTable
   report: ApplyReport
   frames: number
-  /** Everything that another build wrote has its place in the current schema. */
+  /** Whether the conversion to the current schema lost nothing. */
   whole: boolean
-  /** What the document takes as a message, about. */
+  /** Approximate size of the encoded document, in bytes. */
   bytes: number
 }
 
@@ -118,7 +124,7 @@ async function readHead(input: FoldInput): Promise<FoldedHead> {
       expected = frame.seq + 1
       frames++
     }
-    // a torn end is harmless when the next segment goes on right behind it
+    // An incomplete end is harmless if the next segment continues with the next number.
     if (scan.badBytes > 0) damaged = path
   }
   if (expected <= upTo) {
@@ -132,7 +138,7 @@ async function readHead(input: FoldInput): Promise<FoldedHead> {
 }
 
 function written({ table, report, frames, whole, bytes }: FoldedHead, input: FoldInput): FoldOutput {
-  // room for all of it at once: a buffer that grows leaves three times the document behind
+  // Allocate the whole buffer at once. If it grows step by step, it needs three times the memory.
   const buffer = new ByteBuffer(new Uint8Array(bytes + SPARE_BYTES))
   encodeMessage(takeApart(table), buffer)
   const snapshot = encodeSnapshot(buffer.data.subarray(0, buffer.position))
@@ -154,7 +160,7 @@ const anomaliesOf = ({ missing, invalidClears, badBlobRefs }: ApplyReport) => ({
   badBlobRefs,
 })
 
-/** A table made of a snapshot's very nodes. They keep their phase, which nobody asks for here. */
+/** Creates a table from a snapshot without copying its nodes. They keep their `phase`, which doesn't matter here. */
 function takeOver(document: Message): NodeTable {
   const { nodeChanges = [], blobs = [], derivedDataVersion = 0 } = withOwnRecord(document)
   const table = new NodeTable()
@@ -167,8 +173,8 @@ function takeOver(document: Message): NodeTable {
 }
 
 /**
- * The table's document as a message, made of its very records: a large document would else be in memory
- * twice. The table is of no use afterwards.
+ * Converts a table to a message without copying its records, because a large document would otherwise be in memory
+ * twice. The table can't be used afterwards.
  */
 function takeApart(table: NodeTable): Message {
   const dense = table.denseBlobs()

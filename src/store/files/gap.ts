@@ -17,14 +17,15 @@ import { acrossGap } from './salvage.ts'
 import { generation, snapshotName } from './state.ts'
 import { setUndoHistoryAside } from './undo-file.ts'
 
-/** A damaged place in a journal, and the sound changes behind it. */
+/** A damaged part of a journal with intact changes after it. */
 export interface Gap {
-  /** The segments that are damaged or lie behind it. */
+  /** The segment files that are damaged, or come after the damage. */
   segments: string[]
+  /** The intact changes after the damage. */
   later: FrameRecord[]
 }
 
-/** Null when nothing is behind the last change that was read. */
+/** Looks for intact changes after the last one that could be read. Returns null if there are none. */
 export async function findGap(loader: Loader, head: Head, segments: string[]): Promise<Gap | null> {
   const later = await soundChanges(loader, segments, head.lastSeq)
   return later.length > 0 ? { segments, later } : null
@@ -32,7 +33,7 @@ export async function findGap(loader: Loader, head: Head, segments: string[]): P
 
 type Place = Pick<Loader, 'dir' | 'schemas'>
 
-/** What can be read of the changes after a number, in their order. */
+/** Returns all readable changes after a number, in order. */
 export async function soundChanges(place: Place, segments: string[], after: number): Promise<FrameRecord[]> {
   const changes: FrameRecord[] = []
   for (const name of segments) {
@@ -43,7 +44,7 @@ export async function soundChanges(place: Place, segments: string[], after: numb
   return changes
 }
 
-/** All that can be read of a segment, whatever else is in it. */
+/** Returns all readable changes in a segment file. Damaged parts are skipped. */
 async function soundFrames({ dir, schemas }: Place, name: string): Promise<FrameRecord[]> {
   let bytes: Uint8Array
   try {
@@ -69,8 +70,8 @@ async function soundFrames({ dir, schemas }: Place, name: string): Promise<Frame
 }
 
 /**
- * What lies behind a damaged place goes on in a new snapshot. Its last change keeps its number, so that a page that
- * still has the document open goes on, and with its next snapshot brings back even what is lost here.
+ * Replaces a damaged journal by a new snapshot with all intact changes. It keeps the number of the last change.
+ * So an editor that still has the document open can continue, and its next snapshot even restores what was lost here.
  */
 export async function bridge(loader: Loader, head: Head, { segments, later }: Gap, snapshot: PackedSnapshot) {
   const decoded = (frames: FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
@@ -81,7 +82,10 @@ export async function bridge(loader: Loader, head: Head, { segments, later }: Ga
   })
 }
 
-/** A document becomes the head's snapshot, with nothing before and behind it. `keep` sees to what that makes unreachable. */
+/**
+ * Makes a document the file's new snapshot, with an empty journal. `keep` must first save the files that aren't used
+ * any more.
+ */
 export async function startAnew(
   { dir, tmpDir }: Loader,
   head: Head,
@@ -92,7 +96,7 @@ export async function startAnew(
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
   try {
     await keep()
-    // its steps may need what is lost
+    // The steps of the undo history may need changes that are lost.
     await setUndoHistoryAside(dir)
     await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)
   } catch (error) {
@@ -108,6 +112,7 @@ export async function startAnew(
   head.stateDirty = true
 }
 
+/** Keeps a damaged file under another name. */
 const keepAside = (path: string) =>
   linkOrCopy(path, `${path}.damaged`).catch((error) => {
     if (!isMissing(error) && error.code !== 'EEXIST') throw error

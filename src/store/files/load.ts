@@ -39,29 +39,30 @@ import {
 } from './state.ts'
 import { keptUndoSeq, setUndoHistoryAside } from './undo-file.ts'
 
+/** Everything that loading a file needs. */
 export interface Loader {
   fileKey: string
   dir: string
-  /** On the same disk as `dir`. */
+  /** A folder for temporary files, on the same disk as `dir`. */
   tmpDir: string
   schemas: SchemaRegistry
   deviceOrdinal: number
-  /** A branch's working file takes its session numbers from reserved blocks. */
+  /** Whether the file is a branch. Branches take their session numbers from reserved blocks. */
   isBranch: boolean
-  /** The first session number that none of the file's branches was given. */
+  /** Returns the first session number that isn't reserved for a branch of the file. */
   afterBranches: () => Promise<number>
-  /** Its state isn't where it was written: the folder was copied, or came back from a backup. */
+  /** Whether the folder was copied or restored from a backup after the state was saved. */
   isMoved: boolean
-  /** It has a room. */
+  /** Whether the file is shared through the cloud service. */
   isShared: boolean
-  /** Makes a version of what another document takes the place of. */
+  /** Saves a version of a document that is replaced while the file is loaded. */
   keepOutdone: (outdone: Outdone) => Promise<void>
   log: Log
 }
 
 /**
- * Reads a file's state, checks its snapshot and indexes its journal. What is damaged is set aside, never
- * deleted, and the rest is used: `recovery` tells what was lost.
+ * Loads a file: reads its state, checks its snapshot and indexes its journal. Damaged files are renamed, never deleted,
+ * and everything intact is used. `recovery` in the result says what was lost.
  */
 export async function loadHead(loader: Loader): Promise<Head> {
   const { dir, fileKey, log } = loader
@@ -77,7 +78,7 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const older = previous && (await readGeneration(loader, previous))
   if (!older) return withRebuiltState(loader, state)
   await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
-  // the journal has everything since the document before
+  // The previous snapshot needs all changes since then, so the segments of both snapshots are used.
   const segments = [...new Set([...previous.segments, ...current.segments])]
   state.head = { ...previous, segments, previous: null, ...(unsent && { unsent }) }
   const fallen = await readHead(loader, state, beside)
@@ -103,7 +104,7 @@ async function loaded(
   head.fresh!.snapshot = snapshot
   if (head.state.countedMedia !== COUNTED_MEDIA) await countMedia(loader, head, snapshot)
   else if (loader.isMoved) {
-    // where it was copied while somebody drew, its list may be older than its journal
+    // If the folder was copied while a user was editing, the list of images may be older than the journal.
     addMedia(head, framesOf(head))
     head.stateDirty = true
   }
@@ -136,7 +137,7 @@ function addMedia(head: Head, messages: readonly Uint8Array[]) {
     try {
       for (const id of messageImageHashes(decodeMessage(message))) head.refs.add(id)
     } catch {
-      // what nobody can read shows no media, and must not keep the file from opening
+      // A change that can't be decoded shows no images, and must not prevent the file from opening.
     }
   }
 }
@@ -151,7 +152,8 @@ const NOTHING: Beside = { later: [], earlier: [] }
 async function readHead(loader: Loader, state: FileState, beside = NOTHING): Promise<Journaled> {
   const head = new Head(state)
   const { snapshotSeq } = state.head
-  // the previous generation serves subscribers that are a little behind; its names tell what it holds
+  // Editors that are slightly behind still need the changes before the snapshot. The names of the segment files say
+  // which changes these contain.
   const folded = pastOf(state.head)
     .flatMap(({ segments }) => segments)
     .filter((name) => segmentSeqOf(name)! <= snapshotSeq)
@@ -165,7 +167,8 @@ async function readHead(loader: Loader, state: FileState, beside = NOTHING): Pro
     if (sessionID) head.ledger.raise(sessionID, batchSeq)
   }
   for (const [id, last] of Object.entries(state.sessions.lastBatchSeq)) head.ledger.raise(Number(id), last)
-  // in a folder that was copied while it was written to, the state can be older than the sessions in the journal
+  // If the folder was copied while a user was editing, the state can be older than the journal and lack its latest
+  // sessions.
   for (const [sessionID] of head.ledger.lastBatches()) {
     const { deviceOrdinal, n } = splitSessionId(sessionID)
     const { sessions } = state
@@ -182,7 +185,8 @@ async function readJournal(
   { later, earlier }: Beside,
 ): Promise<{ frames: FrameRecord[]; gap: Gap | null }> {
   const { segments } = head.state.head
-  // a room tells by itself which of a copy's changes it has
+  // For shared files, segments that are older than the state are used too. The service recognises changes that it
+  // already has.
   const fresh = loader.isShared ? [...later, ...earlier] : later
   const behindGap = loader.isShared ? [] : later.filter((name) => segmentSeqOf(name) !== null)
   const following = (i: number) => [...new Set([...segments.slice(i), ...behindGap])].sort()
@@ -193,7 +197,7 @@ async function readJournal(
     let scan = listed ? await readSegment(loader, listed, expected) : null
     const fitting = segmentName(expected)
     if (!scan && !segments.includes(fitting) && fresh.includes(fitting)) {
-      // a folder that was copied while it was written to may know less than its journal holds
+      // If the folder was copied while a user was editing, the state may not list the latest segment.
       scan = await readSegment(loader, fitting, expected)
       if (!scan?.frames.length) scan = null
       else {
@@ -211,7 +215,7 @@ async function readJournal(
     for (const frame of await currentFrames(loader, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
-    // a torn tail is harmless when the journal goes on right behind it
+    // An incomplete end is harmless if the next segment continues with the next number.
     const next = segmentName(head.lastSeq + 1)
     const isThere = segments.includes(next) || fresh.includes(next)
     const goesOn = isThere && (await readSegment(loader, next, head.lastSeq + 1))?.frames.length
@@ -222,7 +226,10 @@ async function readJournal(
   }
 }
 
-/** On a full disk the damaged end stays where it is: what is sound can still be read. */
+/**
+ * Removes the damaged end of a segment file, and keeps a copy of the file. On a full disk the end stays, and the intact
+ * part can still be read.
+ */
 async function cutOff({ dir, fileKey, log }: Loader, name: string, goodLength: number) {
   const path = join(dir, name)
   try {
@@ -258,20 +265,23 @@ function note(
 }
 
 /**
- * A journal can lose its end without leaving a trace of it. The undo history tells how far it went: that is written
- * only when the journal is on disk up to there.
+ * Detects that the end of the journal is missing, which leaves no trace in the journal itself. The undo history
+ * contains the number of the latest change, and is only saved once that change is on disk.
  */
 async function noteLostEnd({ dir, fileKey, log }: Loader, head: Head) {
   const lost = keptUndoSeq(dir) - head.lastSeq
   if (lost <= 0) return
   note(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
-  // the next changes take the same numbers, and must not be undone by it
+  // The next changes will get the numbers of the lost ones, so this history must not undo them.
   await setUndoHistoryAside(dir).catch((error) => {
     log('warn', `${fileKey}: the undo history of a lost end stays`, error)
   })
 }
 
-/** Segments of which nothing can be read. A header alone is what a crash leaves before the first change. */
+/**
+ * Renames segment files that can't be read at all. A file with only a header doesn't count as a loss, because a crash
+ * before the first change leaves one.
+ */
 async function setAside(loader: Loader, head: Head, names: string[]) {
   head.stateDirty = true
   for (const name of names) {
@@ -287,7 +297,9 @@ async function setAside(loader: Loader, head: Head, names: string[]) {
   }
 }
 
-/** Null for a segment that is missing, no segment, or starts at another number. */
+/**
+ * Reads a segment file. Returns null if it is missing, has another format, or starts with another number than expected.
+ */
 async function readSegment(loader: Loader, name: string, expectSeq: number): Promise<SegmentScan | null> {
   const path = join(loader.dir, name)
   let bytes: Uint8Array
@@ -314,7 +326,7 @@ const isKnown = ({ schemas }: Loader, schemaSha1: string) =>
     },
   )
 
-/** Frames vouch for themselves, their header doesn't: when it is damaged, the rest may be sound. */
+/** Repairs a segment file whose header is damaged. Each journal entry has its own checksum, so the changes may be intact. */
 async function withNewHeader(
   { dir, fileKey, log }: Loader,
   name: string,
@@ -360,9 +372,9 @@ async function readGeneration(
 ): Promise<PackedSnapshot | null> {
   try {
     const packed = await readPackedSnapshot(join(dir, snapshot), sha1)
-    // a file that came from another workspace brings the schema that its journal needs, too
+    // If the file comes from another workspace, its journal may need this schema too.
     if (!packed.current) await schemas.put(packed.schema).catch(() => {})
-    // a digest tells that the file is sound; else only reading it does
+    // A digest proves that the file is intact. Without one, the document must be decompressed to check it.
     if (!sha1 || !packed.deflated) await packed.message()
     return packed
   } catch {
@@ -370,7 +382,10 @@ async function readGeneration(
   }
 }
 
-/** `store.json` is lost, or names documents that are: the folder tells the rest. */
+/**
+ * Rebuilds a file's state from the files in its folder. Needed if `store.json` is lost, or if all snapshots that it
+ * lists are.
+ */
 async function rebuildState(
   loader: Loader,
   old: FileState | null,
@@ -384,7 +399,7 @@ async function rebuildState(
     const snapshotSeq = snapshotSeqOf(name)!
     const table = NodeTable.fromMessage(decodeMessage(await snapshot.message()))
     const refs = new Set([...(old?.blobRefs ?? []), ...table.imageHashes()])
-    // every session that ever wrote here counts: those of the snapshot by the layers they made
+    // All sessions that ever edited the file count. Those before the snapshot are found by the ids of their layers.
     let highest = Math.max(highestCounter(table, deviceOrdinal), (old?.sessions.nextLocal ?? 1) - 1)
     for (const segment of segments) {
       const scan = await readSegment(loader, segment, segmentSeqOf(segment)!)
@@ -398,7 +413,7 @@ async function rebuildState(
     const sha1 = sha1Of(await readWhole(join(dir, name)))
     const state = newState(generation(snapshotSeq, sha1, after, table.derivedDataVersion), [...refs].sort())
     state.sessions.nextLocal = Math.max(highest + 1, await loader.afterBranches())
-    // a branch whose block is unknown takes a new one
+    // If the session numbers reserved for a branch are unknown, it has to reserve new ones.
     if (loader.isBranch) state.sessions.blockEnd = old?.sessions.blockEnd ?? state.sessions.nextLocal
     log('warn', `rebuilt store.json of ${fileKey} from its directory`)
     return { state, snapshot }

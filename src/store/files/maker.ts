@@ -10,13 +10,13 @@ import type { FileStoreParts } from './file-store.ts'
 import { generation, newState, snapshotName } from './state.ts'
 
 interface Numbering {
-  /** The session counter of the file's first edit session. */
+  /** The number of the file's first edit session. */
   nextLocal?: number
-  /** Of a branch: the first session number past its block. */
+  /** For a branch: the first session number that isn't reserved for it. */
   blockEnd?: number
 }
 
-/** Makes the folders of new files. Their records in the workspace come after. */
+/** Creates the folders of new files. Their metadata is added to the workspace afterwards. */
 export class FileMaker {
   constructor(private readonly parts: FileStoreParts) {}
 
@@ -37,7 +37,7 @@ export class FileMaker {
     await this.#writeState(dir, sha1Of(snapshot), blobRefs, document.derivedDataVersion ?? 0, options)
   }
 
-  /** A document that exists as a snapshot already. Nobody changes snapshots, so both files may share it. */
+  /** Creates a file from an existing snapshot. Snapshots never change, so both files can share it on disk. */
   async createFromSnapshot(
     fileKey: string,
     snapshotPath: string,

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { LocalStore } from '../root.ts'
 
-test('numbers that arrive late give no session the number of one before it', async () => {
+test('session numbers that arrive late aren’t given to two sessions', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'numbers-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   const { workspace, files } = store.api({})

@@ -22,7 +22,7 @@ const removed = (...localIDs: number[]) =>
   changes(...localIDs.map((localID): NodeChange => ({ guid: id(localID), phase: 'REMOVED' })))
 const text = (characters: string): NodeChange => ({ textData: { characters } })
 
-/** Each layer's parent, of the layers that sessions made. */
+/** Returns the parent of each layer that the edit session with the number 7 created. */
 function tree(sound: Message[], later: Message[]) {
   const { nodes } = acrossGap(newDocumentMessage(), sound, later)
   const places = [...nodes].filter(([key]) => key.startsWith('7:'))
@@ -30,32 +30,32 @@ function tree(sound: Message[], later: Message[]) {
 }
 
 test.each<[string, Message[], Message[], Record<string, number>]>([
-  ['a frame that others were drawn into', [], [changes(made(2, id(1)))], { '7:1': 1, '7:2': 1 }],
-  ['a text that was typed on', [], [changes({ guid: id(1), ...text('Hi') })], { '7:1': 1 }],
-  ['nothing that is left empty', [], [changes(made(2, id(1))), removed(2)], {}],
+  ['a frame into which layers were drawn later', [], [changes(made(2, id(1)))], { '7:1': 1, '7:2': 1 }],
+  ['a text that was edited later', [], [changes({ guid: id(1), ...text('Hi') })], { '7:1': 1 }],
+  ['no frame that ends up empty', [], [changes(made(2, id(1))), removed(2)], {}],
   [
-    'what an undo had brought back',
+    'a layer that undo had restored',
     [changes(made(1, PAGE), made(2, id(1)), made(3, PAGE)), removed(3), removed(1, 2)],
     [changes({ guid: id(2), opacity: 0.5 })],
     { '7:1': 1, '7:2': 1 },
   ],
   [
-    'a layer whose way out of a deleted frame is lost',
+    'a layer that was moved out of a deleted frame by the lost change',
     [changes(made(1, PAGE), made(2, id(1)))],
     [removed(1)],
     { '7:2': 1 },
   ],
   [
-    'layers that lie in each other without the lost move',
+    'layers that would be inside each other without the lost move',
     [changes(made(1, PAGE), made(2, id(1)))],
     [changes(moved(1, id(2)))],
     { '7:1': 1, '7:2': 1 },
   ],
-])('%s is found again behind a lost change', (_name, sound, later, expected) => {
+])('%s: recovered after a lost change', (_name, sound, later, expected) => {
   expect(tree(sound, later)).toEqual(expected)
 })
 
-test('a frame found again lies beside the page’s other layers, as large as what is in it', () => {
+test('a recovered frame is next to the page’s other layers, and as large as its contents', () => {
   const far = made(9, PAGE, { transform: { m00: 1, m01: 0, m02: 500, m10: 0, m11: 1, m12: 40 } })
   const { nodes } = acrossGap(newDocumentMessage(), [changes(far)], [changes(made(2, id(1)))])
   expect(nodes.get('7:1')).toMatchObject({

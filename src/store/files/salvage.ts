@@ -14,13 +14,13 @@ import {
   parseGuid,
 } from '../../shared/schema/index.ts'
 
-/** Between what is found again and what is on its page already. */
+/** Distance between recovered layers, and between them and the other layers on the page. In page units. */
 const ROOM = 100
 
 /**
- * A document of whose changes some in the middle are lost. The later ones are applied as far as they make sense
- * without them: a text or a frame that only they speak of gets a stand-in, so that its words and its layers are not
- * lost with it.
+ * Applies changes to a document although some changes are lost. `sound` are the changes before the lost ones, `later`
+ * those after them. If later changes refer to a text or a frame that a lost change created, a placeholder takes its
+ * place. Otherwise the text or the layers in the frame would be lost too.
  */
 export function acrossGap(start: Message, sound: readonly Message[], later: readonly Message[]): NodeTable {
   const { before: table, removed } = pastOf(start, [...sound, {}])
@@ -34,12 +34,14 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
   const { top, right } = edges(childrenOf(table, guidKey(page)))
   let x = right + ROOM
 
+  /** Makes sure that a layer exists to which later changes refer. */
   const need = (guid: GUID, type: NodeType) => {
     const key = guidKey(guid)
     if (known.has(key)) return
     const lost = removed.get(key)
     if (lost) {
-      // an undo brought it back, and with it all that had been deleted at once
+      // The layer had been deleted, so a lost undo step must have restored it, with everything that was deleted by the
+      // same change.
       for (const [id, { record, by }] of removed) {
         if (by !== lost.by || known.has(id)) continue
         known.add(id)
@@ -69,20 +71,22 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
   for (const [key, instance] of [...table.nodes]) {
     const main = mainOf(instance)
     const shown = main && table.nodes.get(main)
-    // a frame that somebody placed as a component had become one
+    // An instance shows this frame, so a lost change has turned it into a component.
     if (shown && shown.type === 'FRAME') table.nodes.set(main, { ...shown, type: 'SYMBOL' })
-    // a component goes only after its last instance
+    // The instance's component was deleted. That is only possible after its last instance, so the instance was deleted
+    // too.
     else if (main && !shown && known.has(main)) table.nodes.delete(key)
   }
-  // a page can be deleted, too
+  // A later change may have deleted the page itself.
   const home = table.get(page) ? page : pageOf(table, [])
   if (home) makeWhole(table, known, home)
   return table
 }
 
+/** Returns the parent and position for a layer on top of all others. */
 const onTop = (guid: GUID): { parentIndex: ParentIndex } => ({ parentIndex: { guid, position: '~' } })
 
-/** The page that the changes are about, else the first. */
+/** Returns the page that the changes concern, or else the first page. */
 function pageOf(table: NodeTable, changes: readonly Message[]): GUID | undefined {
   for (const { nodeChanges = [] } of changes) {
     for (const { guid, parentIndex } of nodeChanges) {
@@ -103,7 +107,7 @@ function pageOf(table: NodeTable, changes: readonly Message[]): GUID | undefined
 const childrenOf = (table: NodeTable, parent: GuidText) =>
   [...table.nodes.values()].filter(({ parentIndex }) => parentIndex && guidKey(parentIndex.guid) === parent)
 
-/** The least top and the farthest right and bottom of layers that lie beside each other. */
+/** Returns the top, right and bottom edges of the area that some layers cover. */
 function edges(layers: readonly NodeChange[]): { top: number; right: number; bottom: number } {
   let [top, right, bottom] = [layers.length > 0 ? Number.POSITIVE_INFINITY : 0, 0, 0]
   for (const { transform, size } of layers) {
@@ -115,7 +119,10 @@ function edges(layers: readonly NodeChange[]): { top: number; right: number; bot
   return { top, right, bottom }
 }
 
-/** A frame is as large as what is in it, unless a later change told its size; an empty one is of no use. */
+/**
+ * Completes a placeholder. An empty frame is deleted. All others become as large as their contents, unless a later
+ * change has set a size.
+ */
 function finish(table: NodeTable, key: GuidText) {
   const node = table.nodes.get(key)
   if (node?.type !== 'FRAME') return
@@ -127,7 +134,10 @@ function finish(table: NodeTable, key: GuidText) {
   }
 }
 
-/** Layers whose frame is gone, since their way out of it is lost, or that lie in each other, go to the page. */
+/**
+ * Moves layers to the page if their parent is gone or if they are inside each other. The change that would have
+ * prevented this is lost.
+ */
 function makeWhole(table: NodeTable, known: ReadonlySet<GuidText>, page: GUID) {
   const structure: Structure = new Map()
   for (const [key, { parentIndex }] of table.nodes) structure.set(key, (parentIndex as ParentIndex) ?? null)

@@ -11,20 +11,24 @@ import { acrossGap } from './salvage.ts'
 import { type FileState, pastOf, segmentSeqOf, snapshotSeqOf } from './state.ts'
 import { setUndoHistoryAside } from './undo-file.ts'
 
-/** Journals and documents that lie in a file's folder though its state doesn't name them. */
+/** Journal segments and snapshots in a file's folder that aren't listed in the file's state. */
 export interface Beside {
-  /** Written after the state, which goes on in them. */
+  /** Files that arrived after the state, and continue its journal. */
   later: string[]
-  /** They lay there before the state came: a backup was copied over what had gone on since. */
+  /** Files that were there before the state. This happens if a backup is copied over newer files. */
   earlier: string[]
 }
 
-/** So long the files of one folder are on their way where the whole of it is copied. */
+/** If a whole folder is copied, its files arrive within this time of each other, in ms. */
 const ONE_COPY_MS = 1000
 
-/** Nothing else tells when a file came to its place: copies can have any date and any number. */
+/**
+ * Returns when a file arrived at its path. Copies may have any modification date and any inode number, so only the
+ * `ctime` says this.
+ */
 const arrivedAt = (path: string) => stat(path).then(({ ctimeMs }) => ctimeMs)
 
+/** Finds the files that a state doesn't list, and compares their age with that of the state. */
 export async function besideState({ dir, isMoved }: Loader, { head }: FileState): Promise<Beside> {
   const known = new Set([head, ...pastOf(head)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]))
   const beside: Beside = { later: [], earlier: [] }
@@ -39,28 +43,30 @@ export async function besideState({ dir, isMoved }: Loader, { head }: FileState)
   return beside
 }
 
-/** When the first file came of the copy that brought a state. */
+/** Returns when the copy began that brought a state to this folder. */
 async function copiedSince(dir: string, known: ReadonlySet<string>, state: number): Promise<number> {
   const isOfCopy = (at: number) => at >= state - ONE_COPY_MS
-  // the folder itself came with it
+  // The folder itself was created by this copy.
   if (isOfCopy((await stat(dir)).birthtimeMs)) return state - ONE_COPY_MS
   const arrivals = await Promise.all([...known].map((name) => arrivedAt(join(dir, name)).catch(() => state)))
   return Math.min(state, ...arrivals.filter(isOfCopy))
 }
 
-/** A document that is nowhere else any more. */
+/** A document that is replaced by one from a backup, and exists nowhere else. */
 export interface Outdone {
   bytes: Uint8Array
   table: NodeTable
+  /** Number of the last change in the document. */
   seq: number
-  /** When somebody last changed it, in ms since the epoch. */
+  /** When the document was last changed, in ms since 1970. */
   at: number
 }
 
 /**
- * The backup's document is the file's, as whoever copied it here expects, and what had come after it becomes a version. The
- * journal's numbers go on behind both: another backup may have some of them. A shared file's stay as its room counts them,
- * which brings what it got since. False where nothing had come.
+ * Handles a backup that was copied over newer files. The file opens with the document of the backup, as the user
+ * expects, and the newer document becomes a version. New changes get numbers after those of both documents, because
+ * another backup may contain some of them. A shared file keeps the numbers of the cloud service, which sends all newer
+ * changes again. Returns false if there was nothing newer.
  */
 export async function setBack(loader: Loader, head: Head, earlier: readonly string[]): Promise<boolean> {
   const { dir, keepOutdone } = loader
@@ -82,7 +88,8 @@ export async function setBack(loader: Loader, head: Head, earlier: readonly stri
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
   const keep = async () => {
     await keepOutdone({ bytes, table, seq, at: last?.wallClock ?? newest!.at })
-    // documents last: they have most of it
+    // Snapshots come last in this order. If renaming is interrupted, they are found again, and they contain most of the
+    // work.
     for (const name of earlier) await rename(join(dir, name), join(dir, `${name}.dropped`))
   }
   if (loader.isShared) {
@@ -107,6 +114,7 @@ function tableOf(messages: readonly Message[]): NodeTable {
   return table
 }
 
+/** Returns the newest readable snapshot after a certain change, or null. */
 async function newestDocument({ dir }: Loader, names: readonly string[], after: number) {
   for (const name of names.toReversed()) {
     const seq = snapshotSeqOf(name)

@@ -21,30 +21,43 @@ import { generation, pastOf, reachingBackTo, segmentSeqOf, snapshotName, snapsho
 import { readUndoHistory } from './undo-file.ts'
 
 const MB = 1024 * 1024
+/** Journals longer than this are compacted before their file opens. */
 const COMPACT_ON_OPEN_BYTES = 32 * MB
+/** Journals longer than this are compacted when their file is closed. */
 const COMPACT_ON_CLOSE_BYTES = 1 * MB
+/** A journal is compacted during editing if its latest segment file is longer than this. */
 const COMPACT_SEGMENT_BYTES = 16 * MB
+/** A journal is compacted during editing if its latest segment file contains more changes than this. */
 const COMPACT_SEGMENT_FRAMES = 20_000
+/** Minimum time between two compactions during editing or on closing, in ms. */
 const COMPACT_MIN_INTERVAL_MS = 60_000
 
-/** Between autosaved versions of a file that is being edited. */
+/** Time between automatic versions of a file that is being edited, in ms. */
 const CHECKPOINT_INTERVAL_MS = 30 * 60_000
+/** An automatic version is saved when the user has paused for this time, in ms. */
 const CHECKPOINT_QUIET_MS = 2000
+/** An automatic version is saved after this time at the latest, even if the user doesn't pause. In ms. */
 const CHECKPOINT_MAX_WAIT_MS = 60_000
 
-/** A fold that finds the head gone on is repeated; a file that is written to all the time gets this many. */
+/** A compaction is repeated if the file was changed in the meantime, at most this many times. */
 const MOST_FOLDS = 20
 
-/** A clock that was ahead and is right again must not put off for years what is due. */
+/**
+ * Whether an interval has passed. Also true if `since` is in the future: the clock must have been wrong, and tasks
+ * shouldn't wait until that time.
+ */
 const hasPassed = (interval: number, since: number, now: number) => now < since || now - since >= interval
 
 interface FoldReason {
   save?: SnapshotSave
-  /** Only so that the next open needn't convert what another build wrote. Merely opening a file must lose nothing. */
+  /**
+   * Whether the file is only converted to the current schema, so that it opens faster the next time. This must not lose
+   * any data, because the user has only opened the file.
+   */
   renew?: boolean
 }
 
-/** Folds journals into snapshots, so that files open quickly, and keeps the generation before. */
+/** Merges journals into new snapshots (compaction), so that files open quickly. The previous snapshot is kept. */
 export class Snapshots {
   constructor(
     private readonly store: FileStore,
@@ -69,18 +82,19 @@ export class Snapshots {
     }
   }
 
+  /** Whether the last compaction was long enough ago. */
   #rested(actor: FileActor): boolean {
     return hasPassed(COMPACT_MIN_INTERVAL_MS, actor.lastFoldAt, this.store.parts.clock.now())
   }
 
-  /** After each edit: folds a long segment, and makes a version after a stretch of editing. */
+  /** Called after each edit. Compacts a long journal, and saves a version after a period of editing. */
   afterEdit(actor: FileActor, head: Head): void {
     const { writer, state } = head
     const long = writer && (writer.size > COMPACT_SEGMENT_BYTES || writer.frames > COMPACT_SEGMENT_FRAMES)
     if (long && !actor.folding && this.#rested(actor)) {
       this.store.track(`${actor.key}: compaction failed`, this.compact(actor))
     }
-    // a shared file's versions are everybody's, in its room
+    // The cloud service saves the versions of shared files, for all users.
     if (this.store.sentUpTo(actor.key) !== null) return
     const { editedSince, lastAt } = state.checkpoint
     const { clock } = this.store.parts
@@ -89,7 +103,7 @@ export class Snapshots {
     }
   }
 
-  /** Resolves when a snapshot holds everything that the file holds now. */
+  /** Resolves when a snapshot contains all changes that were made before the call. */
   async compact(actor: FileActor): Promise<void> {
     const target = await this.store.run(actor, (head) => head.lastSeq)
     for (let fold = 0; fold < MOST_FOLDS; fold++) {
@@ -101,7 +115,10 @@ export class Snapshots {
     throw new StoreError('io', `${actor.key} changes faster than it can be folded`)
   }
 
-  /** The engine's own document as the new head snapshot: the next open draws from what it has computed. */
+  /**
+   * Saves an editor's complete document as the new snapshot. It includes the results of layout, so the file can be
+   * drawn sooner the next time.
+   */
   async save(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
     if (this.store.closing) throw shuttingDown()
     checkSnapshotSave(save)
@@ -120,7 +137,7 @@ export class Snapshots {
     if (!folded) return { adopted: false, seq: await this.store.headSeqOf(fileKey) }
     const { losses } = folded
     if (!losses) {
-      // what had been lost on disk came back with it
+      // Changes that were lost on disk are restored by this document.
       if (actor.head) actor.head.recovery = null
       return { adopted: true, seq }
     }
@@ -138,13 +155,13 @@ export class Snapshots {
     return folding
   }
 
-  /** Null when there was nothing to fold, or the file went on in a way that the result doesn't fit. */
+  /** Returns null if there was nothing to compact, or if the file has changed so that the result can't be used. */
   async #foldNow(actor: FileActor, { save, renew }: FoldReason): Promise<FoldOutput | null> {
     const { compactor, dirs, log } = this.store.parts
     const plan = await this.store.run(actor, async (head) => {
       const upTo = head.lastSeq
       if (save ? upTo !== save.headSeq : upTo === head.state.head.snapshotSeq && !renew) return null
-      // what comes now goes into a segment that the worker doesn't read
+      // Close the latest segment file, so that new changes go into another one while the worker reads this one.
       const { writer } = head
       await writer?.sync()
       head.writer = null
@@ -178,7 +195,7 @@ export class Snapshots {
     if (!out.snapshot) return out
     const adopted = await actor.queue.run(async () => {
       const { head } = actor
-      // an older plan would take the head back to where it was
+      // The file has a newer snapshot by now, which this result must not replace.
       if (head !== plan.head || head.state.head.snapshot !== plan.snapshot) return false
       if (head.state.head.snapshotSeq !== plan.snapshotSeq) return false
       await this.#adopt(actor, head, out, plan.upTo, plan.segments, plan.refs)
@@ -187,6 +204,7 @@ export class Snapshots {
     return adopted ? out : null
   }
 
+  /** Makes a compacted document the file's new snapshot, and updates the file's state. */
   async #adopt(
     actor: FileActor,
     head: Head,
@@ -198,7 +216,8 @@ export class Snapshots {
     const { dirs, clock } = this.store.parts
     const { previous, unsent, ...old } = head.state.head
     if (old.snapshotSeq === upTo) {
-      // the new file takes the old one's name: until the state knows it, no digest may speak against it
+      // The new snapshot will have the same name as the old one. Remove the old digest first: after a crash, the new
+      // snapshot would otherwise count as damaged.
       delete head.state.head.sha1
       await this.store.saveState(actor, head)
     }
@@ -233,7 +252,7 @@ export class Snapshots {
     actor.sizeBytes = null
   }
 
-  /** Removes what is older than the previous generation, also what a crash left behind. */
+  /** Deletes files that are older than the previous snapshot, including those left behind by a crash. */
   async #removeStale(actor: FileActor, head: Head) {
     const current = head.state.head
     const kept = new Set(
@@ -245,6 +264,7 @@ export class Snapshots {
     }
   }
 
+  /** Saves an automatic version as soon as the user pauses. */
   #scheduleCheckpoint(actor: FileActor) {
     const { clock, timers } = this.store.parts
     const now = clock.now()
@@ -261,14 +281,14 @@ export class Snapshots {
     )
   }
 
-  /** An autosaved version, or null when nothing was edited since the last. */
+  /** Saves an automatic version. Returns null if nothing was edited since the last one. */
   async checkpoint(fileKey: string): Promise<VersionRecord | null> {
     if (!(await this.store.on(fileKey, (head) => head.state.checkpoint.editedSince))) return null
     const version = await this.addVersion(fileKey, { kind: 'autosave' })
     await this.store.on(fileKey, async (head, actor) => {
       const lastAt = this.store.parts.clock.now()
       head.state.checkpoint = { lastAt, editedSince: head.lastSeq > version.seq }
-      // what was edited while the version was written waits for the next one
+      // Edits that were made while the version was being saved belong to the next one.
       this.store.parts.timers.clearTimeout(actor.checkpointTimer)
       actor.checkpointTimer = null
       actor.checkpointDueSince = 0
@@ -277,7 +297,7 @@ export class Snapshots {
     return version
   }
 
-  /** The head as a table of its nodes. */
+  /** Returns the current document as a table of its nodes. */
   headTable(fileKey: string): Promise<{ table: NodeTable; seq: number }> {
     return this.store.on(fileKey, async (head, actor) => {
       const table = NodeTable.fromMessage(decodeMessage(await this.store.snapshot(actor, head)))
@@ -290,8 +310,9 @@ export class Snapshots {
   }
 
   /**
-   * The document without the frames in `skip`, as messages: those are the file's own changes that its room hasn't seen.
-   * Null where the document from before them is gone. For a task that runs in the file's queue.
+   * Returns the document without the journal entries in `skip`, as messages. These entries are changes that the cloud
+   * service hasn't acknowledged. Returns null if there is no snapshot from before them any more. May only be called in
+   * a task of the file's queue.
    */
   async messagesWithout(
     actor: FileActor,
@@ -308,7 +329,7 @@ export class Snapshots {
     return messagesOf(await packed.message(), frames, skip)
   }
 
-  /** The file of a snapshot that holds everything up to now. */
+  /** Compacts a file, and returns its new snapshot, which contains all changes until now. */
   async compactedHead(fileKey: string): Promise<{
     path: string
     seq: number

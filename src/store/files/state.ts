@@ -1,57 +1,72 @@
 import { DOCUMENT_FORMAT_VERSION } from '../../shared/schema/index.ts'
 
-/** A snapshot and the segments after it. */
+/** A snapshot, and the journal's segment files after it. */
 export interface Generation {
   snapshot: string
   snapshotSeq: number
-  /** Digest of the snapshot's file: a flipped bit must not pass for a document. */
+  /** Digest of the snapshot file, to detect damage. */
   sha1?: string
   segments: string[]
   derivedDataVersion?: number
 }
 
 interface Head extends Generation {
+  /** The snapshot before the current one. */
   previous: Generation | null
-  /** Of a shared file: the document from before the changes that its room still lacks, and the journal from there on. */
+  /**
+   * For a shared file: the snapshot before the first change that wasn't sent to the cloud service, with the journal
+   * since then.
+   */
   unsent?: Generation
 }
 
+/** Session numbers that the cloud service has reserved for this device in one file. */
 export interface SessionBlock {
+  /** The device's number in this file. */
   ordinal: number
+  /** The first number that isn't used yet. */
   next: number
-  /** Isn't part of it. */
+  /** The first number after the reserved ones. */
   end: number
-  /** The workspace's place that got it, but for its first. Elsewhere these numbers are somebody else's. */
+  /**
+   * Id of the workspace's location for which the numbers were reserved. Missing for its first location. A copy of the
+   * workspace elsewhere must not use them.
+   */
   place?: string
 }
 
-/** `store.json`: what the store keeps about one file's document. */
+/** The content of `store.json`: the state of one file's document. */
 export interface FileState {
   formatVersion: 1
   documentFormatVersion: number
   head: Head
   sessions: {
-    /** Session counter of this device's next edit session on the file. */
+    /** The number of this device's next edit session in the file. */
     nextLocal: number
+    /** The number of the last change in each of the recent edit sessions. */
     lastBatchSeq: Record<string, number>
-    /** Of a branch: the first session number past its reserved block. */
+    /** For a branch: the first session number that isn't reserved for it. */
     blockEnd?: number
-    /** Of a shared file: this computer's number in it and session numbers that the service gave to nobody else. */
+    /** For a shared file: the session numbers that the cloud service has reserved for this device. */
     block?: SessionBlock
   }
   checkpoint: { lastAt: number | null; editedSince: boolean }
   thumbnail: { seq: number | null }
+  /** Ids of the images and other media that the document uses. */
   blobRefs: string[]
-  /** Which kinds of media that list knows: see `COUNTED_MEDIA`. */
+  /** Which kinds of media `blobRefs` contains, see `COUNTED_MEDIA`. */
   countedMedia?: number
-  /** Blobs that left the document and may come back: by an undo, or with the previous generation. */
+  /** Ids of media that the document doesn't use any more, but that undo or the previous snapshot may still need. */
   retiredRefs?: string[]
   sync: null
-  /** Names the file on the disk that has it: see `writeJsonInPlace`. */
+  /** Identifies the file on disk that contains this state, see `writeJsonInPlace`. */
   writtenTo?: string
 }
 
-/** 2: sounds on timelines, too. Lists from before are made anew before anybody deletes by them. */
+/**
+ * Since version 2, the lists of media also contain the sounds of animations. Older lists are rebuilt before unused
+ * media are deleted.
+ */
 export const COUNTED_MEDIA = 2
 
 const isRecord = (value: unknown) => typeof value === 'object' && value !== null
@@ -62,7 +77,7 @@ const isGeneration = (value: Partial<Generation> | undefined): boolean =>
   Array.isArray(value.segments) &&
   value.segments.every((name) => segmentSeqOf(String(name)) !== null)
 
-/** Whether a file's contents are a state. One that isn't is made anew from the folder. */
+/** Whether a value is a valid state. If not, the state is rebuilt from the files in the folder. */
 export function isState(value: unknown): value is FileState {
   const { head, sessions, checkpoint, thumbnail, blobRefs } = (value ?? {}) as Partial<FileState>
   return (
@@ -83,8 +98,9 @@ export const segmentName = (baseSeq: number) => `journal-${digits(baseSeq)}.log`
 const SNAPSHOT = /^snapshot-(\d{12})\.kiwi$/
 const SEGMENT = /^journal-(\d{12})\.log$/
 
-/** The sequence number in a snapshot's or segment's name, or null for any other name. */
+/** Returns the number in the name of a snapshot file, or null for any other name. */
 export const snapshotSeqOf = (name: string) => seqIn(SNAPSHOT, name)
+/** Returns the number in the name of a journal's segment file, or null for any other name. */
 export const segmentSeqOf = (name: string) => seqIn(SEGMENT, name)
 
 function seqIn(pattern: RegExp, name: string): number | null {
@@ -92,7 +108,10 @@ function seqIn(pattern: RegExp, name: string): number | null {
   return match && Number(match[1])
 }
 
-/** Set aside by a recovery: never read, never counted. */
+/**
+ * Whether a file was renamed because it was damaged or replaced. Such files are never read, and don't count as used
+ * space.
+ */
 export const isSetAside = (name: string) => name.includes('.damaged') || name.includes('.dropped')
 
 export function newState(generation: Generation, blobRefs: string[]): FileState {
@@ -109,11 +128,14 @@ export function newState(generation: Generation, blobRefs: string[]): FileState 
   }
 }
 
-/** What is kept of the past, oldest first. */
+/** Returns the earlier snapshots that are still stored, oldest first. */
 export const pastOf = ({ unsent, previous }: Pick<Head, 'unsent' | 'previous'>): Generation[] =>
   [unsent, previous].flatMap((each) => each ?? [])
 
-/** The newest of some generations in a row that is from before a change, with the journal of all that follow it. */
+/**
+ * Returns the latest snapshot from before a change, with all journal segments since then. `past` are consecutive
+ * snapshots, oldest first.
+ */
 export function reachingBackTo(past: readonly Generation[], seq: number): Generation | undefined {
   const from = Math.max(
     0,
@@ -123,7 +145,7 @@ export function reachingBackTo(past: readonly Generation[], seq: number): Genera
   return first && { ...first, segments: past.slice(from).flatMap(({ segments }) => segments) }
 }
 
-/** A generation without a version of its derived data when there is none. */
+/** Describes a snapshot and the journal after it. `derivedDataVersion` is left out if it is 0. */
 export function generation(
   snapshotSeq: number,
   sha1: string,

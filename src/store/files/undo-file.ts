@@ -6,7 +6,10 @@ import { MAX_UNDO_HISTORY_BYTES } from '../undo-history.ts'
 
 export const UNDO_HISTORY_FILE = 'undo.history'
 
-/** Magic, then the head's number as a double, then the editor's bytes. */
+/**
+ * The file begins with these four characters, followed by the number of the last change as a double and the data of the
+ * editor.
+ */
 const MAGIC = Buffer.from('MUNH', 'ascii')
 const HEADER = 12
 
@@ -32,7 +35,10 @@ export async function readUndoHistory(dir: string) {
   return file && decodeUndoHistory(file)
 }
 
-/** The head's number when the history was kept, without reading the rest; 0 when there is none. */
+/**
+ * Returns the number of the last change when the undo history was saved, or 0 if there is none. Reads only the
+ * beginning of the file.
+ */
 export function keptUndoSeq(dir: string): number {
   let file: number
   try {
@@ -50,7 +56,10 @@ export function keptUndoSeq(dir: string): number {
   }
 }
 
-/** Of a document that lost some of its changes it would undo the wrong things. */
+/**
+ * Renames the undo history, so that it isn't used any more. If changes were lost, its steps would undo the wrong
+ * things.
+ */
 export async function setUndoHistoryAside(dir: string): Promise<void> {
   const path = join(dir, UNDO_HISTORY_FILE)
   await rename(path, `${path}.dropped`).catch((error) => {

@@ -7,7 +7,7 @@ import { LocalStore } from '../root.ts'
 
 const open = (workspaceDir: string) => LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
 
-test('what a shared file’s room lacks outlives every fold and a restart, with the tree from before it', async () => {
+test('unsent changes of a shared file survive compactions and a restart, with the layer tree before them', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'unsent-'))
   let sent = 0
   const start = async () => {
@@ -56,7 +56,7 @@ test('what a shared file’s room lacks outlives every fold and a restart, with 
   rmSync(folder, { recursive: true })
 })
 
-test('a file that isn’t shared any more knows what its tree became meanwhile', async () => {
+test('a file that isn’t shared any more knows its current layer tree', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'parted-'))
   const store = await open(folder)
   const { fileKey } = await store.api({}).workspace.createFile({ name: 'Shared' })

@@ -36,7 +36,7 @@ import { COUNTED_MEDIA } from './state.ts'
 
 const INDEX = 'index.json'
 
-/** Saved versions: each a link to a snapshot that nobody changes any more. */
+/** Saved versions of files. Each is a second name (hard link) for a snapshot, because snapshots never change. */
 export class VersionStore {
   constructor(
     private readonly store: FileStore,
@@ -54,7 +54,10 @@ export class VersionStore {
     return (await readJsonWithBackup<StoredVersion[]>(path, Array.isArray))?.value ?? this.#unlisted(actor)
   }
 
-  /** Versions whose list is lost go on without their names. Nobody made them by the clock, so none is thinned out. */
+  /**
+   * Finds versions that aren't in the index, for example because the index was lost. Their titles are lost too. They
+   * count as saved by the user, so they aren't deleted automatically.
+   */
   async #unlisted(actor: FileActor, index: readonly StoredVersion[] = [], seq = 0): Promise<StoredVersion[]> {
     const names = await readdir(join(actor.dir, 'versions')).catch(() => [] as string[])
     const listed = new Set(index.map(({ id }) => `${id}.kiwi`))
@@ -76,7 +79,7 @@ export class VersionStore {
     await writeJsonWithBackup(this.store.parts.dirs.tmp, join(actor.dir, 'versions', INDEX), records)
   }
 
-  /** Runs in the file's queue, without loading the file. */
+  /** Runs a task in the file's queue, without loading the file. */
   #queued<T>(fileKey: string, task: (actor: FileActor, index: StoredVersion[]) => Promise<T>): Promise<T> {
     this.store.parts.workspace.getMeta(fileKey)
     const actor = this.store.actor(fileKey)
@@ -110,7 +113,8 @@ export class VersionStore {
         blobRefs: [...head.refs].sort(),
         derivedDataVersion,
       })
-      // a file that no list names yet would pass for one whose list is lost
+      // Read the index before creating the file. Otherwise the new version could be taken for one that the index has
+      // lost.
       const index = await this.#index(actor)
       await ensureDir(join(actor.dir, 'versions'))
       await linkOrCopy(source, this.#path(actor, record.id))
@@ -125,11 +129,14 @@ export class VersionStore {
     })
   }
 
-  /** With it come the versions since the backup, whose list doesn't know them. Runs in the file's queue. */
+  /**
+   * Saves a document that is replaced by one from a backup as a version. Also adds the versions since the backup to the
+   * index, which comes from the backup and doesn't list them. Must run in the file's queue.
+   */
   async #keep(actor: FileActor, { bytes, table, seq, at }: Outdone): Promise<void> {
     const index = await this.#index(actor)
     const sha1 = sha1Of(bytes)
-    // a start that was cut short may have been here before
+    // An earlier start may have been interrupted after saving the version.
     if (index.some((version) => version.sha1 === sha1)) return
     const since = await this.#unlisted(actor, index, seq)
     const record = versionRecord(
@@ -175,7 +182,7 @@ export class VersionStore {
     })
   }
 
-  /** Thins each file's autosaves by age, one file after another. */
+  /** Deletes some of the older automatic versions of each file. */
   async thinAll(fileKeys: string[]): Promise<void> {
     for (const fileKey of fileKeys) {
       if (!this.store.parts.workspace.files.has(fileKey)) continue
@@ -183,6 +190,7 @@ export class VersionStore {
     }
   }
 
+  /** Saves the index without the automatic versions that are no longer needed, and deletes their files. */
   async #thin(actor: FileActor, index: StoredVersion[], changed: boolean): Promise<void> {
     const { keep, drop } = thinVersions(index, this.store.parts.clock.now())
     if (changed || drop.length > 0) await this.#write(actor, keep)
@@ -195,7 +203,7 @@ export class VersionStore {
     return openedVersion(this.store.parts.workspace.getMeta(fileKey), record, message)
   }
 
-  /** What is left of a file whose head can't be read. */
+  /** Returns the newest version that isn't damaged, or null. Used if the document itself can't be read. */
   async newestReadable(fileKey: string) {
     for (const { id } of await this.list(fileKey)) {
       const { record, path, sha1 } = await this.get(fileKey, id)
@@ -212,7 +220,7 @@ export class VersionStore {
     return { ...(await this.open(fileKey, version.id)), recovery }
   }
 
-  /** The list with all media of versions that were saved when sounds weren't counted yet. */
+  /** Returns the index. Versions from before sounds were counted get complete lists of their media first. */
   async #counted(actor: FileActor): Promise<StoredVersion[]> {
     const isCounted = ({ countedMedia }: StoredVersion) => countedMedia === COUNTED_MEDIA
     const index = await this.#index(actor)
@@ -227,7 +235,7 @@ export class VersionStore {
         const media = await readSnapshotFile(this.#path(actor, record.id))
           .then((content) => [...messageImageHashes(currentMessage(content))])
           .catch((error) => {
-            // nobody can open a damaged one, so it shows no more than it has listed
+            // A damaged version can't be opened, so it needs no more media than it has listed.
             if (isStoreError(error)) return []
             throw error
           })
@@ -239,7 +247,10 @@ export class VersionStore {
     })
   }
 
-  /** Blobs that versions refer to. A version that can't be read is an error: its images may all be needed. */
+  /**
+   * Returns the ids of all media that versions use. Throws if a version can't be read, because its images may still be
+   * needed.
+   */
   async blobRefs(fileKey: string): Promise<string[]> {
     const actor = this.store.actor(fileKey)
     const names = await readdir(join(actor.dir, 'versions')).catch(unlessMissing<string[]>([]))
@@ -247,7 +258,7 @@ export class VersionStore {
     const refs = index.flatMap((record) => record.blobRefs)
     for (const name of names) {
       const id = name.replace(/\.kiwi$/, '')
-      // the list doesn't name it yet, or has lost it
+      // The version isn't in the index yet, or the index has lost it.
       if (id === name || index.some((record) => record.id === id)) continue
       const message = currentMessage(await readSnapshotFile(this.#path(actor, id)))
       refs.push(...messageImageHashes(message))
@@ -256,6 +267,7 @@ export class VersionStore {
   }
 }
 
+/** Removes the fields that only the store uses. */
 function publicRecord({ sha1: _, isKept: _1, countedMedia: _2, ...record }: StoredVersion): VersionRecord {
   return structuredClone(record)
 }

@@ -31,14 +31,17 @@ interface HostParts {
   timers: Timers
 }
 
+/** Where a file belongs in the cloud. */
 type Standing = Pick<FileMeta, 'space' | 'invitedTo' | 'branch' | 'cloud'>
 
-/** Images may be on their way into another file when a document leaves. */
+/**
+ * Delay before unused images are deleted after a document was removed, in ms. Another file may be about to use them.
+ */
 const SWEEP_AFTER_DROP_MS = 60_000
 
-/** What the store process offers the services that run in it. */
+/** Gives the services in the store process access to files. Most of it is for the client of the cloud service. */
 export class ServiceHosts {
-  /** For every request to the cloud. */
+  /** Sends all requests to the cloud service. For tests, a delay can be set in the environment. */
   readonly fetch: typeof fetch
   #blobSizes = new Map<string, number>()
 
@@ -46,6 +49,7 @@ export class ServiceHosts {
     this.fetch = withFakeLatency(fetch, process.env.QUORIX_FAKE_LATENCY_MS)
   }
 
+  /** Returns the functions for personal cloud drafts. */
   personal(): PersonalHost {
     const { dirs, ws, documents, libraries, operations, log, timers } = this.parts
     const { extras, snapshots, store } = documents
@@ -77,6 +81,7 @@ export class ServiceHosts {
     })
   }
 
+  /** Returns the size of a document and its images, in bytes. */
   async #documentSize(fileKey: string): Promise<number> {
     const { documents, blobs } = this.parts
     const refs = await documents.extras.blobRefs(fileKey)
@@ -87,7 +92,7 @@ export class ServiceHosts {
     return images + (await documents.extras.sizeOf(fileKey))
   }
 
-  /** The document of a file in the cloud comes (back) to this computer, or takes the place of an older one. */
+  /** Saves the document of a cloud file on this device. Replaces an older one, if there is one. */
   async fillCloudFile(fileKey: string, snapshot: Uint8Array, decoded?: Message): Promise<void> {
     const { dirs, ws, documents, log } = this.parts
     ws.getMeta(fileKey)
@@ -109,6 +114,7 @@ export class ServiceHosts {
     extras.forgetSize(fileKey)
   }
 
+  /** Creates an empty personal cloud draft. */
   async createDraft(input: {
     name: string
     editorType?: EditorType
@@ -119,7 +125,9 @@ export class ServiceHosts {
     return this.#add(fileKey, input)
   }
 
-  /** The local copy of a room's document. Its layers keep their ids: the room's changes name them. */
+  /**
+   * Creates the local copy of a shared file. Its layers keep their ids, because changes from the service refer to them.
+   */
   async createSharedFile(
     input: {
       name?: string
@@ -157,7 +165,7 @@ export class ServiceHosts {
     return ws.queue.run(() => ws.addFile(meta))
   }
 
-  /** Follows a file's changes inside the process: each after `fromSeq` once, in order. */
+  /** Notifies a listener about all changes to a file after the number `fromSeq`, each once and in order. */
   subscribe(fileKey: string, fromSeq: number, listener: (change: FileChange) => void): () => void {
     const { documents, log } = this.parts
     let last = fromSeq

@@ -45,7 +45,7 @@ const places: [string, () => Promise<Place>][] = [
 ]
 
 test.each(places)(
-  'a cloud draft %s leaves, comes back, and never takes a session number twice',
+  'a cloud draft %s can be removed and loaded again, and never uses a session number twice',
   async (_place, open) => {
     const { api, host, fill } = await open()
     const { workspace, files, blobs } = api
@@ -68,7 +68,7 @@ test.each(places)(
     const first = await draw(fileKey, [own!.sha1, shared!.sha1])
     await expect(host.dropDocument(fileKey)).rejects.toThrow('The file is open')
     await files.close(fileKey, first)
-    // a session that drew nothing leaves no trace in the document
+    // An edit session without changes leaves no trace in the document.
     const idle = (await files.open(fileKey, { mode: 'edit' })).sessionID
     await files.close(fileKey, idle)
 
@@ -85,7 +85,7 @@ test.each(places)(
   },
 )
 
-test('versions from before a file was shared outlive a fresh document', async () => {
+test('versions from before a file was shared are kept when its document is replaced', async () => {
   const { api, host, fill } = await places[0]![1]()
   const { fileKey } = await api.workspace.createFile({ name: 'Plan' })
   const version = await api.files.createVersion(fileKey, { title: 'First idea' })
@@ -96,7 +96,7 @@ test('versions from before a file was shared outlive a fresh document', async ()
   await api.files.openVersion(fileKey, version.id)
 })
 
-test('a document from the cloud takes the place of another only once it stands, and later changes count on', async () => {
+test('a document is replaced only once the new one is saved, and later changes get higher numbers', async () => {
   const { api, host, fill } = await places[0]![1]()
   const { workspace, files } = api
   const [plan, other] = await Promise.all(['Plan', 'Other'].map((name) => workspace.createFile({ name })))

@@ -3,7 +3,7 @@ import type { Log } from '../log.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { cleanEditorType, newFileKey, newMeta } from '../workspace/rules.ts'
 
-/** A draft that the cloud knows and this computer doesn't have yet. */
+/** A draft that is in the cloud, but not on this device yet. */
 export interface RemoteDraft {
   name?: string
   createdAt: number
@@ -13,32 +13,39 @@ export interface RemoteDraft {
   cloud: Record<string, unknown>
 }
 
-/** What a store does for the personal cloud drafts, each in its own way. */
+/**
+ * What the service for personal cloud drafts needs from the store. The store on disk and the one in a browser each
+ * implement it.
+ */
 export interface DraftFiles {
   log: Log
   setTimeout(run: () => void, ms: number): unknown
   clearTimeout(timer: unknown): void
-  /** Makes room for a record without a document. */
+  /** Prepares the storage of a file whose document isn't on this device. */
   makePlace(fileKey: string): Promise<void>
+  /** Deletes a file from this device, including its metadata. */
   forget(fileKey: string): Promise<void>
+  /** Removes a file's document from this device. Its metadata stays. */
   dropDocument(fileKey: string): Promise<void>
-  /** Bytes of the document and the images it refers to. */
+  /** Returns the size of a document and its images, in bytes. */
   documentSize(fileKey: string): Promise<number>
   isOpen(fileKey: string): boolean
   isLibrary(fileKey: string): boolean
-  /** There are versions that nobody else has, from before it was shared. */
+  /** Whether the file has versions from before it was shared. They exist only on this device. */
   hasOwnPast(fileKey: string): Promise<boolean>
-  /** The whole document at its head, as an encoded message. */
+  /** Returns the complete current document, encoded. */
   headSnapshot(fileKey: string): Promise<Uint8Array>
+  /** Returns the number of the last change. */
   headSeq(fileKey: string): Promise<number>
+  /** Reads the saved state of the drafts service. */
   load(): Promise<unknown>
   save(state: unknown): Promise<void>
 }
 
-/** How far up the folders are looked at: records of another program may form a loop. */
+/** Maximum number of parent folders to examine. Metadata written by other programs may contain a cycle. */
 const MOST_LEVELS = 12
 
-/** What the service of the personal cloud drafts works through. */
+/** The functions that the service for personal cloud drafts uses. */
 export type PersonalHost = ReturnType<typeof personalHost>
 
 export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
@@ -48,7 +55,7 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
     now: () => ws.clock.now(),
     metas: (): FileMeta[] => structuredClone([...ws.files.values()]),
     getMeta: (fileKey: string): FileMeta | null => structuredClone(ws.files.get(fileKey) ?? null),
-    /** What depends on the record as it is by then is a function of it. */
+    /** Changes a file's metadata. If the change depends on the latest metadata, `patch` is a function of it. */
     async patchMeta(
       fileKey: string,
       patch: Partial<FileMeta> | ((now: FileMeta) => Partial<FileMeta> | null),
@@ -59,6 +66,7 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
         if (changes) await ws.patchFile(fileKey, changes)
       })
     },
+    /** Adds a draft from the cloud to the workspace, without its document. */
     async addRemote(draft: RemoteDraft): Promise<FileMeta> {
       const fileKey = newFileKey()
       await files.makePlace(fileKey)
@@ -71,7 +79,7 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
     lastOpened: (fileKey: string): number | null => ws.prefs.viewedAt[fileKey] ?? null,
     trashedAt: (meta: FileMeta): number | null =>
       meta.trashedAt ?? path(meta).find((folder) => folder.trashedAt !== null)?.trashedAt ?? null,
-    /** Outermost first. */
+    /** Returns the names of the folders that contain a file, outermost first. */
     folderPath: (meta: FileMeta): string[] =>
       path(meta)
         .map((folder) => folder.name)
@@ -80,13 +88,14 @@ export function personalHost(ws: WorkspaceModel, files: DraftFiles) {
       const file = ws.files.get(fileKey)
       return file ? ws.ownerOf(file) : null
     },
-    /** Who goes on working here though their session was lost. */
+    /** Returns the account whose session was lost without a logout, or null. Its user can continue working offline. */
     absent: (): string | null => ws.absent,
-    /** Whoever has an account that was deleted can't be given anything. */
+    /** Whether an account was deleted. Nothing can be uploaded for it any more. */
     isDeleted: (uid: string): boolean => ws.deleted.has(uid),
+    /** Notes that an account was deleted. */
     deleted(uid: string): void {
       ws.deleted.add(uid)
-      // lists show its files
+      // Lists of files must be updated, because they now show the account's files.
       ws.events.emit({ type: 'prefs.updated' })
     },
   }

@@ -8,7 +8,7 @@ const TEXTS = {
   shared: ["The shared file couldn't be read: {reason}", 'The shared file has no document'],
 } as const
 
-/** A document that came from elsewhere, once it is sure to be one. */
+/** Decodes a document that was received from the service. Throws if it is damaged or empty. */
 export function receivedDocument(
   from: keyof typeof TEXTS,
   bytes: Uint8Array,

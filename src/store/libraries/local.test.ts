@@ -50,7 +50,7 @@ const asset = (digit: string, hash: string, more: Partial<PublishAsset> = {}): P
   ...more,
 })
 
-test.each(places)('a library %s is published, used, changed and forgotten', async (_place, open) => {
+test.each(places)('a library %s can be published, used, changed and deleted', async (_place, open) => {
   const { workspace, libraries, files } = await open()
   const draft = await workspace.createFile({ name: 'Draft' })
   await expect(libraries.publish({ libraryFileKey: draft.fileKey, assets: [] })).rejects.toMatchObject({
@@ -76,7 +76,7 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
   expect(payloads.map((payload) => payload.key)).toEqual([key('a'), key('b')])
   expect(payloads[0]!.message).toEqual(message)
 
-  // content that is there already needs no payload; content that is new does, and nothing moves on without it
+  // Content that the library has already needn't be sent again. New content must be, or nothing is published.
   const { payload: _, ...bare } = asset('a', '3')
   await expect(
     libraries.publish({ libraryFileKey: library, assets: [asset('c', '4'), bare] }),
@@ -97,7 +97,7 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
   ])
   expect(diff.publishes).toMatchObject([{ version: 2, description: 'Rounder' }])
 
-  // an organisation's libraries have keys of another form
+  // The keys of organisations' libraries have another format.
   await expect(libraries.getVersion('org-key')).rejects.toMatchObject({ code: 'unavailable' })
   await expect(libraries.setEnabled(draft.fileKey, 'org-key', true)).rejects.toMatchObject({
     code: 'forbidden',
@@ -111,7 +111,7 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
   await expect(libraries.getVersion(library)).rejects.toThrow('is not a library')
 })
 
-test('a branch publishes nothing under its own name', async () => {
+test('a branch can’t be published as a library', async () => {
   const { workspace, libraries, branches } = await places[0]![1]()
   const folder = await workspace.createFolder({ name: 'Systems' })
   const { fileKey } = await workspace.createFile({ name: 'Kit', folderId: folder.id })
@@ -121,7 +121,7 @@ test('a branch publishes nothing under its own name', async () => {
   })
 })
 
-test('of two windows that publish at once one is told to look again, and nothing is lost', async () => {
+test('if two windows publish at once, one gets an error, and nothing is lost', async () => {
   const store = await MemoryStore.open()
   ends.push(() => store.dispose())
   const { workspace, libraries } = store.api({})
@@ -135,7 +135,7 @@ test('of two windows that publish at once one is told to look again, and nothing
   expect((await libraries.getVersion(libraryFileKey))!.assets.map(({ name }) => name)).toEqual(['a'])
 })
 
-test('a library whose files were damaged counts on, and takes its lost content back', async () => {
+test('a library with damaged files continues its version numbers, and accepts lost content again', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'libraries-'))
   const open = () => LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   let store = await open()
@@ -165,7 +165,7 @@ test('a library whose files were damaged counts on, and takes its lost content b
   expect((await libraries.getPayloads(library, wants))[0]!.message).toEqual(message)
 })
 
-test('many outdated copies of a library cost one look at each of its versions, and keep nobody waiting', async () => {
+test('comparing many outdated assets reads each version of a library once, and doesn’t block other work', async () => {
   const versions = 10
   const hash = (version: number) => String(version).padStart(40, '0')
   const keys = Array.from({ length: 1000 }, (_, i) => `a${String(i).padStart(39, '0')}`)

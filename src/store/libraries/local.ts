@@ -36,29 +36,33 @@ import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalid } from '../workspace/rules.ts'
 import { LibraryPast } from './past.ts'
 
-/** Each waits for the disk. */
+/** How many assets are saved at the same time. Each has to wait for the disk. */
 const STORED_AT_ONCE = 32
 
-/** What became of a library whose file went to an organisation. */
+/** Says that a library's file was moved to an organisation. */
 export interface Moved {
-  /** The organisation's library. */
+  /** The key of the organisation's library. */
   to: string
+  /** When the file was moved, in ms since 1970. */
   at: number
 }
 
-/** Where libraries are kept: the workspace's folder, or a page's storage. Reads of what is missing give null. */
+/**
+ * Stores libraries in the workspace's folder, or in a browser's storage. Reading something that doesn't exist returns
+ * null.
+ */
 export interface LibraryShelf {
   writeRecord(record: LibraryRecord): Promise<void>
   readVersion(library: string, version: number): Promise<LibraryVersion | null>
   writeVersion(manifest: LibraryVersion): Promise<void>
   hasPayload(library: string, asset: AssetVersion): Promise<boolean>
-  /** The message in the current schema. */
+  /** Returns the content of an asset, converted to the current schema. */
   readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null>
   writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void>
-  /** Removes what a publish wrote before it failed. */
+  /** Deletes what a failed attempt to publish has saved. */
   takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void>
   writeMoved(library: string, moved: Moved): Promise<void>
-  /** Removes every version and payload; the record stays. */
+  /** Deletes all versions of a library and the content of its assets. Its record stays. */
   clear(library: string): Promise<void>
 }
 
@@ -73,7 +77,10 @@ export interface LibraryParts {
   addVersion(fileKey: string, version: NewVersion): Promise<unknown>
 }
 
-/** The libraries of this workspace's own files: records in memory, versions and payloads read when asked for. */
+/**
+ * The libraries that were published from files of this workspace. Their records are in memory. Versions and the content
+ * of assets are read when needed.
+ */
 export class LocalLibraries implements LibrariesRepository {
   readonly events = new Emitter<LibraryEvent>()
   readonly queue = new SerialQueue()
@@ -87,7 +94,10 @@ export class LocalLibraries implements LibrariesRepository {
     for (const record of parts.records) this.records.set(record.libraryFileKey, record)
   }
 
-  /** The status follows the file: one in Trash offers no library. */
+  /**
+   * Returns a copy of a library's record with its current status: if the library's file is in Trash, the library can't
+   * be used.
+   */
   #answered(record: LibraryRecord): LibraryRecord {
     const { workspace } = this.parts
     const file = workspace.files.get(record.libraryFileKey)
@@ -119,7 +129,7 @@ export class LocalLibraries implements LibrariesRepository {
     return record !== undefined && this.#answered(record).status === 'published'
   }
 
-  /** Whether whoever sits here may add it to files: it isn't somebody else's of this computer. */
+  /** Whether the present user may add a library to files. Libraries of other accounts on this device don't count. */
   isOffered(key: string): boolean {
     const { workspace } = this.parts
     const file = workspace.files.get(key)
@@ -175,7 +185,8 @@ export class LocalLibraries implements LibrariesRepository {
       try {
         return await this.#publish(request, written)
       } catch (error) {
-        // once the record names the new version, all of it stays
+        // If the library's record contains the new version already, the version stays, although a later step has
+        // failed.
         if (this.records.get(file.fileKey) === before) {
           this.#past.forget(file.fileKey)
           await this.parts.shelf
@@ -187,7 +198,10 @@ export class LocalLibraries implements LibrariesRepository {
     })
   }
 
-  /** Notes the payloads that are new in `written`. */
+  /**
+   * Publishes a new version. Assets whose content is new are added to `written`, so that they can be deleted after a
+   * failure.
+   */
   async #publish(request: PublishRequest, written: AssetVersion[]): Promise<LibraryVersion> {
     const { shelf, workspace, hlc, log } = this.parts
     const key = request.libraryFileKey
@@ -245,7 +259,7 @@ export class LocalLibraries implements LibrariesRepository {
     return manifest
   }
 
-  /** Payloads are named by their content: what an earlier publish wrote is never written again. */
+  /** Saves the content and the thumbnail of an asset. Content is identified by its digest, so it isn't saved twice. */
   async #store(
     key: string,
     asset: PublishAsset,
@@ -282,6 +296,7 @@ export class LocalLibraries implements LibrariesRepository {
     this.records.set(record.libraryFileKey, record)
   }
 
+  /** Stores a library's status in the metadata of its file. */
   async #tellFile(key: string, status: 'published' | 'unpublished', latestVersion: number): Promise<void> {
     const { workspace } = this.parts
     await workspace.queue.run(() => workspace.patchFile(key, { library: { status, latestVersion } }))
@@ -301,7 +316,7 @@ export class LocalLibraries implements LibrariesRepository {
     })
   }
 
-  /** The library's file is gone for good, and its versions and payloads with it. */
+  /** Deletes a library whose file was deleted permanently, with all of its versions. */
   forget(key: string): Promise<void> {
     return this.queue.run(async () => {
       const record = this.records.get(key)
@@ -312,16 +327,20 @@ export class LocalLibraries implements LibrariesRepository {
     })
   }
 
+  /** Returns the organisation's library that has replaced a local one, or null. */
   movedTo(key: string): Moved | null {
     return this.#moved.get(key) ?? null
   }
 
-  /** The libraries that became this one of an organisation. */
+  /** Returns the local libraries that an organisation's library has replaced. */
   movedFrom(to: string): string[] {
     return [...this.#moved].flatMap(([key, moved]) => (moved.to === to ? [key] : []))
   }
 
-  /** Files that use the local library are led to the organisation's from now on. */
+  /**
+   * Notes that an organisation's library has replaced a local one. Files that use the local one are then offered the
+   * organisation's.
+   */
   async markMoved(key: string, to: string): Promise<void> {
     if (!this.records.has(key) || this.#moved.get(key)?.to === to) return
     await this.queue.run(async () => {
@@ -343,7 +362,7 @@ export class LocalLibraries implements LibrariesRepository {
     })
   }
 
-  /** The newest version that lists exactly this state of the asset. */
+  /** Finds the newest version that contains an asset in exactly this state. */
   async findEntry(
     library: string,
     key: string,
@@ -368,7 +387,7 @@ export class LocalLibraries implements LibrariesRepository {
         return message ? [{ ...asset, message }] : []
       }),
     )
-    // one that is lost keeps none of the others
+    // If the content of some assets is lost, the others are still returned.
     const payloads = found.flat()
     const [first] = wants
     if (first && !payloads.some(({ key }) => wants.some((asset) => asset.key === key)))

@@ -1,22 +1,24 @@
 import type { AssetVersion, LibraryAsset, LibraryVersion } from '../../shared/store/index.ts'
 
+/** A version of a library, with an index of its assets. */
 interface Listed {
   manifest: LibraryVersion
   assets: Map<string, LibraryAsset>
 }
 
-/** Libraries whose versions stay in memory. */
+/** How many libraries stay in memory. */
 const MOST = 3
 
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
-/** Versions of libraries as they are asked for over and over: each is read once, and no further back than needed. */
+/** Reads old versions of libraries. Each version is read only once, and only those that are needed. */
 export class LibraryPast {
-  /** The one asked for last at the end. */
+  /** The versions that were read, by library and version number. The library used last is at the end. */
   readonly #libraries = new Map<string, Map<number, Promise<Listed | null>>>()
 
   constructor(private readonly read: (library: string, version: number) => Promise<LibraryVersion | null>) {}
 
+  /** Returns a version of a library, or null if it doesn't exist. */
   at(library: string, version: number): Promise<Listed | null> {
     const versions = this.#libraries.get(library) ?? new Map<number, Promise<Listed | null>>()
     this.#libraries.delete(library)
@@ -27,7 +29,7 @@ export class LibraryPast {
     const listed = this.#list(library, version)
     versions.set(version, listed)
     const forget = () => versions.delete(version)
-    // it may be there later
+    // Don't remember that a version is missing, because it may exist later.
     listed.then((found) => found ?? forget(), forget)
     return listed
   }
@@ -36,12 +38,12 @@ export class LibraryPast {
     const manifest = await this.read(library, version)
     if (!manifest) return null
     const listed = { manifest, assets: new Map(manifest.assets.map((asset) => [pairOf(asset), asset])) }
-    // whoever draws meanwhile is served between two of them
+    // Let other tasks run between two versions, for example requests of an editor.
     await new Promise((done) => setTimeout(done))
     return listed
   }
 
-  /** The newest version, from `latest` back, that lists exactly this state of the asset. */
+  /** Finds the newest version up to `latest` that contains an asset in exactly this state. */
   async find(
     library: string,
     latest: number,

@@ -13,6 +13,10 @@ import type { LocalLibraries } from './local.ts'
 import { isOffline, type OrgLibraries } from './org/libraries.ts'
 import { previewOrgPublish, publishToOrg } from './org/publish.ts'
 
+/**
+ * Whether a key belongs to a library of this device. Otherwise it belongs to an organisation's. Throws for invalid
+ * keys.
+ */
 const isLocal = (key: unknown): boolean => {
   if (isLocalLibraryKey(key)) return true
   if (typeof key !== 'string' || !isRoomKey(key)) throw new StoreError('invalid', 'bad library key')
@@ -24,7 +28,10 @@ const onlyInOrg = () =>
     code: 'org_library_local_file',
   })
 
-/** Of a store that no cloud is connected to: keys of another form than a file's name an organisation's libraries. */
+/**
+ * Handles calls in a store without a cloud service. Organisations' libraries, which have keys of another format, can't
+ * be used there.
+ */
 export function localLibraries(local: LocalLibraries): LibrariesRepository {
   const here = (key: unknown) => {
     if (!isLocal(key)) throw new StoreError('unavailable', 'Libraries of organizations need the cloud')
@@ -40,21 +47,24 @@ export function localLibraries(local: LocalLibraries): LibrariesRepository {
     getPayloads: async (key, wants, options) => here(key).getPayloads(key, wants, options),
     diff: async (key, have) => here(key).diff(key, have),
     async setEnabled(fileKey, key, enabled) {
-      // one that is there already can always go
+      // An organisation's library that is already enabled can still be disabled.
       if (enabled && !isLocal(key)) throw onlyInOrg()
       return local.setEnabled(fileKey, key, enabled)
     },
   }
 }
 
-/** Each call goes to the libraries of this computer or to those of organisations. */
+/** Sends each call to the libraries of this device or to those of organisations, depending on the library's key. */
 export function routedLibraries(
   local: LocalLibraries,
   org: OrgLibraries,
   workspace: WorkspaceModel,
 ): LibrariesRepository {
   const { host } = org
-  /** A file of this computer has an organisation's library only in the place of the local one that it was. */
+  /**
+   * Enables or disables an organisation's library in a file that belongs to no organisation. It can only be enabled if
+   * it has replaced a local library.
+   */
   async function follow(fileKey: string, key: string, isOn: boolean): Promise<FileMeta> {
     const file = host.getMeta(fileKey)
     if (!file) throw new StoreError('not-found', t('No such file'))
@@ -68,6 +78,10 @@ export function routedLibraries(
     return workspace.queue.run(() => workspace.patchFile(fileKey, { enabledLibraries: next }))
   }
 
+  /**
+   * Compares copies of assets with a local library. If an organisation's library has replaced it, assets that are found
+   * there are reported as moved.
+   */
   async function diffOfMoved(key: string, have: Parameters<LibrariesRepository['diff']>[1]) {
     const diff = await local.diff(key, have)
     const marker = local.movedTo(key)

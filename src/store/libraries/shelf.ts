@@ -17,21 +17,24 @@ import type { Log } from '../log.ts'
 import type { LibraryShelf, Moved } from './local.ts'
 import type { LibraryCache, Offers } from './org/cache.ts'
 
-/** What couldn't be read is kept beside its name, which is free for the same content. */
+/** Suffix for damaged files. They are renamed, so that the same content can be saved again under the original name. */
 const DAMAGED = '.damaged'
 
-/** Libraries in the workspace's folder: `library.json`, `versions/<n>.json`, `assets/<key>/<hash>.kiwi`. */
+/**
+ * Stores libraries in the workspace's folder, as `library.json`, `versions/<n>.json` and `assets/<key>/<hash>.kiwi`.
+ */
 export class DiskShelf implements LibraryShelf {
   constructor(
     protected readonly dir: string,
     protected readonly tmpDir: string,
   ) {}
 
-  /** Whether a folder's name is a library's. */
+  /** Whether a folder's name is the key of a library. */
   protected isKey(name: string): boolean {
     return isLocalLibraryKey(name)
   }
 
+  /** Reads the records of all libraries. Missing and damaged ones are rebuilt. */
   async load(log: Log): Promise<LibraryRecord[]> {
     const records: LibraryRecord[] = []
     for (const key of (await readdir(this.dir)).filter((name) => this.isKey(name))) {
@@ -50,7 +53,10 @@ export class DiskShelf implements LibraryShelf {
     return records
   }
 
-  /** Its versions say nearly all of it. Without a record the next publish would count from 1 and write over them. */
+  /**
+   * Rebuilds a library's record from its versions, which contain nearly everything. Without a record, the next version
+   * would get the number 1 and overwrite the first one.
+   */
   async #rebuilt(key: string): Promise<LibraryRecord | null> {
     const numbers = await this.versions(key)
     const read = await Promise.all(numbers.sort((a, b) => a - b).map((each) => this.readVersion(key, each)))
@@ -71,7 +77,7 @@ export class DiskShelf implements LibraryShelf {
     }
   }
 
-  /** The numbers of the versions that are there. */
+  /** Returns the numbers of the stored versions. */
   async versions(library: string): Promise<number[]> {
     const names = await readdir(join(this.dir, library, 'versions')).catch(() => [])
     return names.map((name) => Number.parseInt(name, 10)).filter((number) => number >= 1)
@@ -153,12 +159,12 @@ export class DiskShelf implements LibraryShelf {
     }
   }
 
-  /** Its images may be needed. */
+  /** Called if a file can't be read. Throws, because the images that it refers to may still be needed. */
   protected unreadable(error: Error): null {
     throw error
   }
 
-  /** Blobs that versions and payloads refer to. */
+  /** Returns the ids of all images that versions and assets use. */
   async blobRefs(): Promise<Set<string>> {
     const refs = new Set<string>()
     const list = (...path: string[]) => readdir(join(this.dir, ...path)).catch(unlessMissing<string[]>([]))
@@ -171,7 +177,7 @@ export class DiskShelf implements LibraryShelf {
       for (const key of await list(library, 'assets')) {
         const names = await list(library, 'assets', key)
         for (const name of names) {
-          // published again since
+          // The same content was published again, so the damaged file isn't needed.
           if (name.endsWith(DAMAGED) && names.includes(name.slice(0, -DAMAGED.length))) continue
           const asset = { key, versionHash: name.replace(/\.kiwi$/, '') }
           const message = await this.readPayload(library, asset).catch((error) => this.unreadable(error))
@@ -184,7 +190,10 @@ export class DiskShelf implements LibraryShelf {
   }
 }
 
-/** What an account read of its organisations' libraries. All of it can be read again, so what is damaged just goes. */
+/**
+ * What an account has read of its organisations' libraries. Damaged files are ignored, because everything can be
+ * requested again.
+ */
 export class DiskLibraryCache extends DiskShelf implements LibraryCache {
   protected override isKey(name: string): boolean {
     return isRoomKey(name)

@@ -1,35 +1,43 @@
 import type { Socket, SocketEvents, Time } from '../cloud/link-host.ts'
 
+/** What the inbox needs from its surroundings. */
 export interface InboxHost {
   time: Time
-  /** Where the account's inbox is; null while nobody is signed in, and for guests. It holds secrets: never log it. */
+  /**
+   * Returns the URL of the account's inbox, or null for guests and if nobody is signed in. The URL contains a secret,
+   * so it must never be logged.
+   */
   address(): string | null
   connect(address: string, events: SocketEvents): Socket
-  /** ms between two signs of life; 0 sends none. */
+  /** Time between two messages that check the connection, in ms. With 0, none are sent. */
   keepAlive?: number
-  /** ms before a try; the first after a break is number 1. */
+  /**
+   * Returns how long to wait before an attempt to connect, in ms. The first attempt after a failure has the number 1.
+   */
   delay?(attempt: number): number
 }
 
 export interface InboxEvents {
-  /** What came while it was closed is unknown. */
+  /** Called when a connection was established. Messages from before may have been missed. */
   open(): void
   message(message: Record<string, unknown>): void
 }
 
+/** Default for `keepAlive`. */
 const KEEP_ALIVE_MS = 60_000
+/** Longest pause between two attempts to connect, in ms. */
 const LONGEST_WAIT_MS = 60_000
 const CLOSING = 1000
 const waitBefore = (attempt: number) => Math.min(LONGEST_WAIT_MS, 1000 * 2 ** Math.min(attempt, 6))
 
-/** The one socket on which the server tells an account what is new. It comes back by itself after a break. */
+/** The connection on which the service notifies an account of news. It reconnects automatically. */
 export class Inbox {
   #socket: { at: Socket | null } | null = null
   #isOpen = false
   #attempt = 0
   #cancelRetry: (() => void) | null = null
   #cancelPing: (() => void) | null = null
-  /** Since the last "ping". */
+  /** Whether anything was received since the last "ping". */
   #heard = false
 
   constructor(
@@ -37,18 +45,21 @@ export class Inbox {
     private readonly events: InboxEvents,
   ) {}
 
-  /** For whoever is signed in now. */
+  /** Connects the account that is signed in now. */
   restart(): void {
     this.stop()
     this.#connect()
   }
 
-  /** The network is back: the next try needn't wait. */
+  /** Reconnects immediately, because the device is online again. */
   hurry(): void {
     if (this.#cancelRetry) this.restart()
   }
 
-  /** The network is another one: one that looks open is only where the last one is still there, too. */
+  /**
+   * Called when the device's network has changed. Reconnects if the previous network is gone (`isLost`), because a
+   * connection over it may look open but isn't.
+   */
   renew(isLost: boolean): void {
     if (isLost || !this.#isOpen) this.restart()
   }
@@ -73,7 +84,7 @@ export class Inbox {
   #connect(): void {
     const address = this.host.address()
     if (address === null) return
-    // events of a socket that was replaced change nothing
+    // Ignore events of a socket that was replaced.
     const own: { at: Socket | null } = { at: null }
     const ifCurrent =
       <A extends unknown[]>(run: (...args: A) => void) =>
@@ -110,7 +121,7 @@ export class Inbox {
     const every = this.host.keepAlive ?? KEEP_ALIVE_MS
     if (every <= 0) return
     this.#cancelPing = this.host.time.after(every, () => {
-      // after sleep a connection may look open for a quarter of an hour
+      // After the device was asleep, a broken connection may look open for 15 minutes.
       if (!this.#heard) {
         this.#forget()?.close(CLOSING, 'closing')
         return this.#retry()
@@ -133,7 +144,7 @@ export class Inbox {
   }
 }
 
-/** Null for "pong" and whatever else is no object. */
+/** Parses a message. Returns null for "pong" and everything else that isn't a JSON object. */
 function parsed(text: string): Record<string, unknown> | null {
   try {
     const value: unknown = JSON.parse(text)

@@ -3,7 +3,7 @@ import type { NotificationEvent } from '../../shared/notifications/records.ts'
 import type { SocketEvents } from '../cloud/link-host.ts'
 import { NotificationsService, notificationsApi } from './service.ts'
 
-/** An account, its inbox, and a clock that tells what waits. */
+/** Creates an account with an inbox, and a clock that lists the pending timers. */
 function setUp(signedIn = true) {
   const said: [string, unknown][] = []
   const sockets: (SocketEvents & { sent: unknown[] })[] = []
@@ -45,7 +45,7 @@ function setUp(signedIn = true) {
   return { api: notificationsApi(service), service, said, sockets, waits, events, session }
 }
 
-test('only sound arguments reach the server', async () => {
+test('only valid arguments are sent to the service', async () => {
   const { api, said } = setUp()
   await api.list({ filter: 'all', fileKey: '', limit: 2.5 })
   await api.list({ filter: 'unread', fileKey: 'a b', before: 'c', limit: 5 })
@@ -61,7 +61,7 @@ test('only sound arguments reach the server', async () => {
   ])
 })
 
-test('counts are told when they change, news always, and none are left after signing out', async () => {
+test('changed counts and all news are reported, and the counts are reset after a logout', async () => {
   const { api, sockets, events, session, service } = setUp()
   await api.list({})
   await api.list({})
@@ -75,7 +75,7 @@ test('counts are told when they change, news always, and none are left after sig
   hear({ t: 'fonts' })
   hear({ t: 'fonts', orgId: 'o', version: 4 })
   sockets[0]!.message('pong')
-  // it came back, and nobody says what it missed
+  // After a reconnection it isn't known which messages were missed.
   sockets[0]!.open()
   const late = api.list({})
   session(false)
@@ -92,7 +92,7 @@ test('counts are told when they change, news always, and none are left after sig
   expect(service.unread).toBe(0)
 })
 
-test('the inbox comes back after a break, ever more patiently', () => {
+test('the inbox reconnects, with increasing pauses between the attempts', () => {
   const { service, sockets, waits, session } = setUp()
   const breakOff = () => {
     sockets.at(-1)!.close(1006)
@@ -106,7 +106,7 @@ test('the inbox comes back after a break, ever more patiently', () => {
   expect(sockets.at(-1)!.sent).toEqual(['ping'])
   waits.splice(0)
   expect(breakOff()).toBe(2)
-  // a network that comes back is worth a try at once
+  // When the device is online again, it reconnects immediately.
   sockets.at(-1)!.close(1006)
   const tries = sockets.length
   service.hurry()
@@ -122,7 +122,7 @@ test('the inbox comes back after a break, ever more patiently', () => {
   expect(waits).toEqual([])
 })
 
-test('without an account everything answers here', async () => {
+test('without an account, calls are handled on the device', async () => {
   const { api, said, sockets } = setUp(false)
   expect(await api.list({})).toEqual({ items: [], unread: 0, pending: 0 })
   expect(await api.markRead({ all: true })).toEqual({ unread: 0 })

@@ -12,16 +12,16 @@ import { Emitter } from '../../shared/store/emitter.ts'
 import { type NotificationsRepository, StoreError } from '../../shared/store/index.ts'
 import { Inbox, type InboxHost } from './inbox.ts'
 
-/** What notifications need of the cloud service. */
+/** What notifications need from the cloud service's client. */
 export interface NotificationsCloud {
-  /** False for guests: they have no inbox. */
+  /** Whether an account is signed in. False for guests, who have no inbox. */
   readonly signedIn: boolean
   call(method: 'GET' | 'POST' | 'PUT', path: string, body?: unknown): Promise<unknown>
-  /** Somebody signed in or out. */
+  /** Listens for logins and logouts. */
   onSession(listener: () => void): () => void
 }
 
-/** What the inbox tells other services of the store. */
+/** Says that something in an organisation has changed. */
 export interface OrgNotice {
   t: 'org'
   what: string
@@ -30,17 +30,20 @@ export interface OrgNotice {
   parentId?: string
   projectId?: string
 }
+/** Says that a library was published, or that its status changed. */
 export interface LibraryNotice {
   t: 'library'
   libraryKey: string
   version?: number
   status?: string
 }
+/** Says that an organisation's fonts have changed. */
 export interface FontsNotice {
   t: 'fonts'
   orgId: string
   version: string
 }
+/** Says that an organisation's plugins have changed. */
 export interface PluginsNotice {
   t: 'plugins'
   orgId: string
@@ -49,7 +52,9 @@ export interface PluginsNotice {
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const count = (value: unknown) => (Number.isInteger(value) ? (value as number) : 0)
 
-/** The signed-in account's notifications: lists and marks on demand, what is new by the inbox. */
+/**
+ * The notifications of the signed-in account. Lists are requested when needed, and news is received through the inbox.
+ */
 export class NotificationsService {
   readonly #change = new Emitter<NotificationEvent>()
   readonly #org = new Emitter<OrgNotice>()
@@ -60,9 +65,10 @@ export class NotificationsService {
   readonly #restWanted = new Emitter<string>()
   readonly #inbox: Inbox
   readonly #end: () => void
+  /** Increases with each login and logout, to recognise responses for a previous account. */
   #session = 0
   #counts = { unread: 0, pending: 0 }
-  /** Of somebody who isn't signed in, for as long as the store runs. */
+  /** Settings of a user who isn't signed in. They are kept until the store ends. */
   #prefs = DEFAULT_NOTIFICATION_PREFS
 
   constructor(
@@ -104,7 +110,6 @@ export class NotificationsService {
 
   readonly onChange = (listener: (event: NotificationEvent) => void) => this.#change.on(listener)
 
-  // whoever follows these also says what to do when some may have been missed: at each opening of the inbox
   readonly onOrg = (hear: (notice: OrgNotice) => void, missed: () => void) =>
     this.#follow(this.#org, hear, missed)
   readonly onLibrary = (hear: (notice: LibraryNotice) => void, missed: () => void) =>
@@ -114,6 +119,10 @@ export class NotificationsService {
   readonly onPlugins = (hear: (notice: PluginsNotice) => void, missed: () => void) =>
     this.#follow(this.#plugins, hear, missed)
 
+  /**
+   * Listens for one kind of notice. `missed` is called whenever the inbox has connected, because notices may have been
+   * lost before.
+   */
   #follow<T>(news: Emitter<T>, hear: (notice: T) => void, missed: () => void): () => void {
     const offs = [news.on(hear), this.#opened.on(missed)]
     return () => {
@@ -121,7 +130,10 @@ export class NotificationsService {
     }
   }
 
-  /** An outside program asks something of a file that no editor has open. */
+  /**
+   * Listens for requests to open a file in the background. The service sends them if an external program needs a file
+   * that nobody has open.
+   */
   readonly onRestWanted = (listener: (fileKey: string) => void) => this.#restWanted.on(listener)
 
   async list(given: unknown): Promise<NotificationPage> {
@@ -156,13 +168,13 @@ export class NotificationsService {
     return prefs
   }
 
-  /** Answers the requests that are left. */
+  /** Accepts or declines a request, for example for access to a file. Returns the remaining requests. */
   async answer(id: string, approve: boolean): Promise<NotificationPage> {
     const path = `/notifications/${encodeURIComponent(id)}/answer?filter=requests`
     return this.#page(await this.#ask('POST', path, { approve }))
   }
 
-  /** What was asked for another account changes nothing any more. */
+  /** Sends a request to the service. Throws if the account has changed before the response arrives. */
   async #ask(...call: Parameters<NotificationsCloud['call']>): Promise<unknown> {
     const session = this.#session
     const answer = await this.cloud.call(...call)
@@ -179,7 +191,7 @@ export class NotificationsService {
     }
   }
 
-  /** Tells of counts that changed. */
+  /** Stores the numbers of notifications in a response. Notifies listeners if they have changed. */
   #count(answer: unknown): { unread: number; pending: number } {
     const old = this.#counts
     this.#counts = countsOf(answer)
@@ -207,7 +219,7 @@ function countsOf(answer: unknown) {
   return { unread: count(unread), pending: count(pending) }
 }
 
-/** The repository "notifications" of the store's protocol. */
+/** Handles pages' calls of the family "notifications". */
 export const notificationsApi = (notifications: NotificationsService) =>
   ({
     list: (query: unknown) => notifications.list(query),

@@ -1,23 +1,29 @@
 import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
 import type { LibraryShelf } from '../local.ts'
 
-/** Which libraries each file of an organisation could use when somebody last looked, by their keys in the cloud. */
+/**
+ * For each file of an organisation, the libraries that it could use when this was last requested. All keys are those of
+ * the cloud service.
+ */
 export type Offers = Record<string, string[]>
 
-/** What one account read of its organisations' libraries. */
+/** Data about organisations' libraries that one account has received, for use offline. */
 export interface LibraryCache
   extends Pick<
     LibraryShelf,
     'writeRecord' | 'readVersion' | 'writeVersion' | 'readPayload' | 'writePayload'
   > {
   records(): Promise<LibraryRecord[]>
-  /** The numbers of the versions that are here. */
+  /** Returns the numbers of the stored versions. */
   versions(library: string): Promise<number[]>
   offers(): Promise<Offers | null>
   writeOffers(offers: Offers): Promise<void>
 }
 
-/** For a page: it has its connection, or isn't there. */
+/**
+ * Creates a cache for the browser version of the application. It isn't saved, because that version needs a connection
+ * anyway.
+ */
 export function cacheInMemory(): LibraryCache {
   const records = new Map<string, LibraryRecord>()
   const versions = new Map<string, Map<number, LibraryVersion>>()

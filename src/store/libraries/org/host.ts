@@ -4,23 +4,26 @@ import type { Part } from '../../cloud/transfers/uploads.ts'
 import type { Log } from '../../log.ts'
 import type { LibraryCache } from './cache.ts'
 
-/** What an organisation's libraries need of the cloud service. */
+/** What organisations' libraries need from the cloud service's client. */
 export interface LibraryCloud {
   client: Pick<CloudClient, 'call' | 'bytes'>
-  /** Null while nobody is signed in, and for guests. */
+  /** Id of the signed-in account. Null if nobody is signed in, and for guests. */
   readonly userId: string | null
-  /** Sends bytes that belong to a file of this computer; the list of transfers shows them. */
+  /** Uploads data that belongs to a file on this device. The list of transfers shows the progress. */
   upload(fileKey: string, parts: readonly Part[], atOnce: number): Promise<void>
-  /** The file's history tells of the publish. */
+  /** Adds a published version to the history of the library's file. */
   noteVersion(key: string, version: number, description: string): Promise<unknown>
 }
 
-/** What they need of the store. */
+/** What organisations' libraries need from the store. */
 export interface LibraryHost {
   getMeta(fileKey: string): FileMeta | null
-  /** The organisation's place whose libraries a file uses: a branch has those of its main file. */
+  /**
+   * Returns where a file is in its organisation, or null if it belongs to none. For a branch, this is its main file,
+   * whose libraries it uses.
+   */
   placeOf(fileKey: string): FileSpace | null
-  /** This computer's copy of a file in the cloud. */
+  /** Returns the local copy of a cloud file, or null. */
   copyOf(key: string): FileMeta | null
   patchFile(
     fileKey: string,
@@ -31,14 +34,15 @@ export interface LibraryHost {
     put(bytes: Uint8Array): Promise<{ sha1: string }>
     get(id: string): Promise<Uint8Array>
   }
-  /** A picture is here: open editors draw it. */
+  /** Called when an image was downloaded, so that open editors draw it. */
   arrived(sha1: string): void
-  /** What one account read is never shown to another. */
+  /** Returns the cache of one account. Other accounts must not see its content. */
   cacheOf(uid: string): LibraryCache
-  /** Between a message and the container that travels. */
+  /** Converts the encoded content of an asset to the format in which it is uploaded. */
   pack(message: Uint8Array): Uint8Array
+  /** Reverses `pack`. */
   unpack(bytes: Uint8Array): Promise<Uint8Array>
-  /** ms by a clock that nobody sets. */
+  /** Returns a time in ms that never jumps, unlike the device's clock. */
   now(): number
   log: Log
 }

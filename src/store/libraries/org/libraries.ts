@@ -30,37 +30,40 @@ import { invalid } from '../../workspace/rules.ts'
 import type { LibraryCache, Offers } from './cache.ts'
 import type { LibraryCloud, LibraryHost } from './host.ts'
 
+/** How many images are downloaded at the same time. */
 const PICTURES_AT_ONCE = 8
-/** ms that people wait for pictures. What takes longer comes behind. */
+/** How long a request waits for images, in ms. Slower images are downloaded in the background. */
 const SOON = 1000
-/** ms that nobody asks again for a library that there isn't. */
+/** How long a library that doesn't exist isn't requested again, in ms. */
 const NOT_PUBLISHED = 60_000
 
 const isCode = (error: unknown, code: StoreErrorCode) => isStoreError(error) && error.code === code
 export const isOffline = (error: unknown) => isCode(error, 'offline')
 
-/** What is known for one account. */
+/** What one account has read about its organisations' libraries. */
 export interface Shelf {
   cache: LibraryCache
   records: Map<string, LibraryRecord>
   offers: Offers
-  /** By library and number. */
+  /** Loaded versions, by library and version number. */
   versions: Map<string, Map<number, LibraryVersion>>
-  /** Until when a library isn't asked for. */
+  /** Libraries that don't exist. They aren't requested again before the given time. */
   absent: Map<string, number>
 }
 
 /**
- * The libraries of the signed-in person's organisations. What was read once is kept for its account, so that it can be
- * used without a connection.
+ * The libraries of the signed-in user's organisations. Everything that is read from the cloud service is saved for the
+ * account, so that it can be used offline.
  */
 export class OrgLibraries {
   readonly events = new Emitter<LibraryEvent>()
-  /** Until a service refuses one. */
+  /** Whether the service accepts several items in one upload. Becomes false when it refuses one. */
   takesBundles = true
+  /** The data of each account that was signed in since the start, by account id. */
   readonly #shelves = new Map<string, Promise<Shelf>>()
-  /** Pictures that didn't come yet, with the library that has them. */
+  /** Images that are still missing, each with the library that contains it. */
   readonly #late = new Map<string, string>()
+  /** Images that are being downloaded, by id. */
   readonly #coming = new Map<string, Promise<boolean>>()
 
   constructor(
@@ -72,7 +75,10 @@ export class OrgLibraries {
     return this.cloud.userId !== null
   }
 
-  /** The account's own, also while an answer for it is under way and another one signs in. */
+  /**
+   * Returns the data of the signed-in account. A request keeps using it, even if another account signs in before the
+   * response arrives.
+   */
   shelf(): Promise<Shelf> {
     const uid = this.cloud.userId ?? ''
     let shelf = this.#shelves.get(uid)
@@ -97,13 +103,14 @@ export class OrgLibraries {
     }
   }
 
-  /** Nobody waits for the disk, and nothing fails with it. */
+  /** Saves data in the background. If that fails, the data can be requested again, so the error is only logged. */
   keep(writing: Promise<unknown>): void {
     writing.catch((error) =>
       this.host.log('warn', 'libraries: something read from the cloud is not kept', error),
     )
   }
 
+  /** Returns a file and its place in an organisation. Throws if the file belongs to none. */
   #space(fileKey: string): { file: FileMeta; space: FileSpace } {
     const file = this.host.getMeta(fileKey)
     if (!file) throw new StoreError('not-found', t('No such file'))
@@ -112,8 +119,9 @@ export class OrgLibraries {
     return { file, space }
   }
 
-  // ------------------------------------------------------------------------------------------------- in files
+  // ------------------------------------------------------------ the libraries of a file
 
+  /** Returns the libraries that a file can use. Offline, these are the last known ones. */
   async listAvailable(fileKey: string): Promise<LibraryRecord[]> {
     const { space } = this.#space(fileKey)
     const shelf = await this.shelf()
@@ -142,7 +150,10 @@ export class OrgLibraries {
     this.keep(shelf.cache.writeRecord(record))
   }
 
-  /** Local libraries are this computer's alone: the service knows of the others. */
+  /**
+   * Saves which libraries the service has enabled for a file. Local libraries stay enabled, because the service doesn't
+   * know them.
+   */
   async #adopt(fileKey: string, enabled: readonly string[]): Promise<FileMeta> {
     const { file } = this.#space(fileKey)
     const next = [...new Set([...file.enabledLibraries.filter(isLocalLibraryKey), ...enabled])]
@@ -160,7 +171,7 @@ export class OrgLibraries {
     return this.#adopt(fileKey, enabled)
   }
 
-  // ------------------------------------------------------------------------------------------------- libraries
+  // ------------------------------------------------------------ reading libraries
 
   async getRecord(key: string): Promise<LibraryRecord | null> {
     const shelf = await this.shelf()
@@ -192,7 +203,7 @@ export class OrgLibraries {
     return kept && this.remember(shelf, kept)
   }
 
-  /** The newest version that is on this computer. */
+  /** Returns the newest version that is stored on this device. */
   async newestHere(key: string): Promise<LibraryVersion | null> {
     const shelf = await this.shelf()
     const numbers = [
@@ -206,11 +217,12 @@ export class OrgLibraries {
     if (version !== undefined && !(Number.isInteger(version) && version >= 1)) throw invalid('bad version')
     const shelf = await this.shelf()
     try {
-      // a list may hold thousands of assets: it isn't read again to learn that nothing is new
+      // Versions may list thousands of assets. Read the library's record first, to avoid requesting a list that hasn't
+      // changed.
       const record = version === undefined && shelf.versions.has(key) ? await this.getRecord(key) : null
       const wanted = version ?? record?.latestVersion
       const kept = wanted === undefined ? null : await this.#kept(shelf, key, wanted)
-      // a service that was restored from a backup gives a number again
+      // A service that was restored from a backup may use a version number again, so the times are compared too.
       if (kept && (!record || record.lastPublishedAt === kept.publishedAt)) return kept
       const manifest = await this.cloud.client.call('GET /libraries/:library/versions/:version', {
         params: { library: key, version: String(version ?? 'latest') },
@@ -228,7 +240,7 @@ export class OrgLibraries {
     }
   }
 
-  /** Null for a library that was never published. */
+  /** Returns the newest version, or null if the library was never published. */
   async latest(key: string): Promise<LibraryVersion | null> {
     return this.getVersion(key).catch((error) => {
       if (isCode(error, 'not-found')) return null
@@ -236,13 +248,14 @@ export class OrgLibraries {
     })
   }
 
+  /** Returns those images that aren't on this device. */
   async #lacking(ids: Iterable<string>): Promise<string[]> {
     const wanted = [...new Set(ids)].filter((id) => SHA1.test(id))
     const here = await this.host.blobs.has(wanted).catch(() => [])
     return wanted.filter((_, i) => !here[i])
   }
 
-  /** Gets pictures, and lets nobody wait for one that is slow, or can't be had. */
+  /** Downloads missing images. Returns after a short time, even if some are still missing or can't be downloaded. */
   async #fetchPictures(library: string, ids: Iterable<string>): Promise<void> {
     const missing = await this.#lacking(ids)
     for (const sha1 of missing) this.#late.set(sha1, library)
@@ -251,8 +264,8 @@ export class OrgLibraries {
   }
 
   /**
-   * Somebody wants a picture that isn't here: whether a library gave it. After a start nobody knows any more which one has
-   * it: those that `fileKey` uses are asked. Fails where only the connection is lacking.
+   * Downloads a missing image when it is needed. Returns false if no library contains it. After a restart it isn't
+   * known which library does, so those that the file uses are tried. Throws if there is no connection.
    */
   comes(sha1: string, fileKey?: string): Promise<boolean> {
     const known = this.#coming.get(sha1)
@@ -270,6 +283,7 @@ export class OrgLibraries {
     return file?.enabledLibraries.filter((key) => !isLocalLibraryKey(key)) ?? []
   }
 
+  /** Downloads an image from the first library that contains it. */
   async #bring(sha1: string, libraries: readonly string[]): Promise<boolean> {
     let lacking: unknown = null
     for (const library of libraries)
@@ -316,7 +330,8 @@ export class OrgLibraries {
     isClosed: boolean,
   ): Promise<(AssetVersion & { message: Uint8Array })[]> {
     const shelf = await this.shelf()
-    // only its list says what an asset needs, and after a start nobody may have read it yet
+    // Only the list of a version says on which other assets an asset depends. After a restart, that list may not be
+    // loaded yet.
     if (isClosed && !shelf.versions.has(key)) await this.newestHere(key)
     const list = isClosed
       ? await withDependencies(this.#entryIn(shelf, key), soundPairs(wants))
@@ -344,7 +359,8 @@ export class OrgLibraries {
     for (const { key: asset, versionHash } of asked.values())
       if (!taken.has(asset))
         this.host.log('warn', `libraries: ${key} has no asset ${asset}@${versionHash}; the others come`)
-    // what is wanted may lack one that it needs, but with none of it there is nothing to bring
+    // If a dependency is missing, the assets are still returned. But if all requested assets are missing, there is
+    // nothing to return.
     const [first] = soundPairs(wants)
     if (first && !wants.some((asset) => taken.has(asset.key)))
       throw new StoreError('not-found', `library ${key} has no asset ${first.key}@${first.versionHash}`)
@@ -353,14 +369,14 @@ export class OrgLibraries {
     return [...[...asked.keys()].flatMap((each) => taken.get(each) ?? []), ...rest]
   }
 
-  /** Finds an asset's state in the newest version held that lists it. */
+  /** Returns a function that finds an asset in the newest loaded version that lists it. */
   #entryIn(shelf: Shelf, library: string) {
     const held = [...(shelf.versions.get(library)?.values() ?? [])].sort((a, b) => b.version - a.version)
     const find = entryFinder(held)
     return async (key: string, versionHash: string) => find(key, versionHash)
   }
 
-  /** What payloads show is here before anybody draws them, where it comes in time. */
+  /** Downloads the images that assets use, so that these can be drawn at once. Slow images follow later. */
   async #fetchImages(
     library: string,
     payloads: readonly { key: string; message: Uint8Array }[],
@@ -386,14 +402,14 @@ export class OrgLibraries {
     this.events.emit({ type: 'status', libraryFileKey: key, status: 'unpublished' })
   }
 
-  /** Any library may have been published or taken away meanwhile. */
+  /** Called when notifications may have been missed. Any library may have been published or removed in the meantime. */
   async missed(): Promise<void> {
     ;(await this.shelf()).absent.clear()
     for (const sha1 of this.#late.keys()) void this.comes(sha1).catch(() => {})
     this.events.emit({ type: 'missed' })
   }
 
-  /** The inbox tells of a library. */
+  /** Handles a notification that a library was published or that its status changed. */
   async notice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
     if (typeof key !== 'string' || isLocalLibraryKey(key)) return
     ;(await this.shelf()).absent.delete(key)
@@ -408,11 +424,13 @@ export class OrgLibraries {
   }
 }
 
+/** Returns the valid entries of a list that may come from a page. */
 const soundPairs = (pairs: readonly AssetVersion[]): AssetVersion[] =>
   (Array.isArray(pairs) ? pairs : []).flatMap(({ key, versionHash }) =>
     isAssetKey(key) && isAssetKey(versionHash) ? [{ key, versionHash }] : [],
   )
 
+/** Splits the service's response into the contents of single assets. */
 export function parsePayloadFrames(bytes: Uint8Array): (AssetVersion & { bytes: Uint8Array })[] {
   const frames = readFrames(bytes)?.map(({ head: { key, versionHash }, bytes }) => ({
     key,

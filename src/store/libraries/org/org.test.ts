@@ -8,7 +8,7 @@ import { cleanQuery, cleanSettings } from './repository.ts'
 
 const item = (size: number): Item => ({ head: { type: 'blob', sha1: 'a' }, bytes: new Uint8Array(size) })
 
-test('items travel in as few bundles as the limits allow, and one that is too large by itself', () => {
+test('items are sent in as few bundles as the limits allow, and a larger one by itself', () => {
   const counts = (sizes: number[], limits: { bytes: number; items: number }) =>
     bundlesOf(sizes.map(item), limits).map((bundle) => readFrames(bundle)!.map(({ bytes }) => bytes.length))
   expect(counts([], { bytes: 100, items: 2 })).toEqual([])
@@ -16,7 +16,7 @@ test('items travel in as few bundles as the limits allow, and one that is too la
   expect(counts([10, 200, 10, 10], { bytes: 150, items: 9 })).toEqual([[10], [200], [10, 10]])
 })
 
-test('a number that a restored service gave again stands for its own version', async () => {
+test('a version number that a restored service uses again refers to the new version', async () => {
   let at = 1
   let lists = 0
   const call = async (route: string) =>
@@ -34,7 +34,7 @@ test('a number that a restored service gave again stands for its own version', a
   expect([await read(), await read()]).toEqual(['list 2', 'list 2'])
 })
 
-test('payloads that were cut short or bear no name are refused whole', () => {
+test('a response with an incomplete or unnamed payload is rejected as a whole', () => {
   const whole = packFrames([
     { head: { key: 'a', versionHash: 'b' }, bytes: new Uint8Array([1]) },
     { head: { key: 'c', versionHash: 'd' }, bytes: new Uint8Array([2, 3]) },
@@ -49,7 +49,7 @@ test('payloads that were cut short or bear no name are refused whole', () => {
     expect(() => parsePayloadFrames(bytes)).toThrow('couldn')
 })
 
-test('pages ask for an organisation’s libraries and set them with what the service takes, and nothing more', () => {
+test('queries and settings for an organisation’s libraries contain only valid fields', () => {
   expect(cleanQuery({ text: ' Icons ', approved: true, teamId: '' })).toEqual({
     text: 'Icons',
     approved: '1',

@@ -25,13 +25,15 @@ import { pngSize } from '../../png.ts'
 import { invalid } from '../../workspace/rules.ts'
 import type { OrgLibraries, Shelf } from './libraries.ts'
 
-/** A bundle's most bytes and items. */
+/** Maximum size of a bundle (several items in one upload) in bytes, and maximum number of its items. */
 const BUNDLE = { bytes: 4 * 1024 * 1024, items: 500 }
-/** Larger ones travel alone. */
+/** Items larger than this are uploaded by themselves. In bytes. */
 const ALONE = 4 * 1024 * 1024
+/** How many uploads run at the same time. */
 const SENT_AT_ONCE = 4
 
 type Head = { type: 'payload'; key: string; versionHash: string } | { type: 'blob'; sha1: string }
+/** The content of an asset, or an image, that has to be uploaded. */
 export interface Item {
   head: Head
   bytes: Uint8Array
@@ -46,7 +48,10 @@ export async function previewOrgPublish(
   return previewAgainst(await libraries.latest(key), assets, [])
 }
 
-/** Sends what the service lacks, then the list that makes a new version of it. */
+/**
+ * Publishes a library. Uploads the contents and images that the service lacks, and then the list of assets, from which
+ * the service creates a new version.
+ */
 export async function publishToOrg(
   libraries: OrgLibraries,
   request: PublishRequest,
@@ -68,7 +73,7 @@ export async function publishToOrg(
   const messages = new Map<string, Message>()
   const payloads = new Map<string, Uint8Array>()
   const pictures = new Set<string>()
-  /** Those in the assets themselves. */
+  /** Images in the assets themselves, as opposed to their thumbnails. */
   const shown = new Set<string>()
   for (const asset of request.assets) {
     const thumbnail = await thumbnailOf(libraries, asset, previous)
@@ -106,7 +111,7 @@ export async function publishToOrg(
     if (bytes) items.push({ head: { type: 'blob', sha1 }, bytes })
     else lost.add(sha1)
   }
-  // the service takes no list that names a picture it hasn't
+  // The service rejects a list with thumbnails that it doesn't have.
   for (const entry of entries) if (entry.thumbnail && lost.has(entry.thumbnail.sha1)) entry.thumbnail = null
   await uploadItems(libraries, key, copy.fileKey, items)
 
@@ -150,6 +155,7 @@ export async function publishToOrg(
 
 const overtaken = () => new StoreError('conflict', t('Someone else published this library'))
 
+/** Checks which assets were moved here from other libraries. */
 function checkMoves({ assets, moves = [] }: PublishRequest): void {
   const published = new Set(assets.map((asset) => asset.key))
   for (const { key, fromLibraryFileKey, fromKey, mode } of moves) {
@@ -159,7 +165,10 @@ function checkMoves({ assets, moves = [] }: PublishRequest): void {
   }
 }
 
-/** Who doesn't choose leaves it as it is by now: an admin may have changed it since anybody here heard of it. */
+/**
+ * Returns for whom the library is published. If the user hasn't chosen, the current setting is kept. It is requested,
+ * because an admin may have changed it.
+ */
 async function scopeOf(
   libraries: OrgLibraries,
   { libraryFileKey, scope }: PublishRequest,
@@ -170,6 +179,7 @@ async function scopeOf(
   return record?.org?.scope === 'org' ? 'org' : 'team'
 }
 
+/** Saves an asset's new thumbnail. Without one, returns that of the previous version if the asset hasn't changed. */
 async function thumbnailOf(
   { host }: OrgLibraries,
   asset: PublishAsset,
@@ -194,7 +204,7 @@ function readMessage({ key, payload }: PublishAsset): Message {
   }
 }
 
-/** Items in their order, as few bundles as the limits allow. */
+/** Puts items into as few bundles as the limits allow. Their order is kept. */
 export function bundlesOf(items: readonly Item[], limits = BUNDLE): Uint8Array[] {
   const bundles: Item[][] = []
   let size = 0
@@ -212,6 +222,7 @@ export function bundlesOf(items: readonly Item[], limits = BUNDLE): Uint8Array[]
   return bundles.map(packFrames)
 }
 
+/** Uploads items in bundles, or one by one if the service doesn't accept bundles. */
 export async function uploadItems(
   libraries: OrgLibraries,
   key: string,
@@ -231,7 +242,7 @@ export async function uploadItems(
   await send(-1)
 }
 
-/** Items of `most` bytes travel together, larger ones alone. */
+/** Prepares the uploads. Items of up to `most` bytes are bundled, larger ones are uploaded by themselves. */
 function partsFor(
   { cloud: { client } }: OrgLibraries,
   key: string,
@@ -264,7 +275,7 @@ function partsFor(
   ]
 }
 
-/** The collections of variables with their modes: an organisation chooses among them. */
+/** Returns the published collections of variables with their modes. Admins can choose a default mode for each. */
 async function collectionsOf(
   { host }: OrgLibraries,
   shelf: Shelf,

@@ -8,7 +8,10 @@ import type { LibraryCloud } from './host.ts'
 const LONGEST_SEARCH = 256
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-/** As the service takes a question for an organisation's libraries; what isn't asked stays out. */
+/**
+ * Converts a page's query for an organisation's libraries to the service's parameters. Invalid and empty fields are
+ * left out.
+ */
 export function cleanQuery(given: unknown): Query<'GET /orgs/:org/libraries'> {
   const { text, workspaceId, teamId, approved, enabledByDefault } = isObject(given) ? given : {}
   const wanted = isText(text) ? text.trim().slice(0, LONGEST_SEARCH) : ''
@@ -21,6 +24,7 @@ export function cleanQuery(given: unknown): Query<'GET /orgs/:org/libraries'> {
   }
 }
 
+/** Checks new settings for a library. Invalid ones are left out, but it must be clear for whom they are. */
 export function cleanSettings(given: unknown): LibrarySettingInput {
   const { scope, approved, defaults, defaultModes } = isObject(given) ? given : {}
   const { type, id } = isObject(scope) ? scope : {}
@@ -42,7 +46,7 @@ export function cleanSettings(given: unknown): LibrarySettingInput {
   return cleaned
 }
 
-/** An organisation's libraries with its settings, for the console and its teams. */
+/** Lists an organisation's libraries and changes their settings. Used by the admin console and by teams. */
 export const orgLibrariesRepository = ({ client }: Pick<LibraryCloud, 'client'>) => ({
   list: async (org: string, query?: LibraryQuery) =>
     (await client.call('GET /orgs/:org/libraries', { params: { org }, query: cleanQuery(query) }))
