@@ -51,7 +51,7 @@ const EVENTS = {
     day.forgetLost()
   },
   async 'goes on beside its backup'({ day, which }: Moment) {
-    // Skip backups with unsent changes: their copy would send these to the room before the original device does.
+    // In calm runs, skip backups with unsent changes: the copy would send them to the room before the original device.
     const backup = day.backups.filter(({ isSent }) => isSent || !day.isCalm)[which % day.backups.length]
     if (backup && day.computers.length < MOST_COMPUTERS)
       day.add(day.computers[backup.who]!.isOwners, day.hasBackups ? backup.folder : undefined)

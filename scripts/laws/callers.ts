@@ -97,7 +97,7 @@ function deedsOf(d: Dice): Record<string, Deed> {
     hand: (ed, node, parent, value) => ed.batch('Size', () => resizeOne(ed, node, parent, axis, value)),
     plugin: (plugin, { guid, size }, value) =>
       void plugin['node.resize']!(guid, ...(axis === 'x' ? [value, size!.y] : [size!.x, value])),
-    // Agents must also set the sizing to fixed; otherwise they get a warning that layout determines the size.
+    // Agents must also set the sizing to fixed. Otherwise layout may override the size, which the tool reports.
     agent: (value) =>
       axis === 'x'
         ? { width: value, layoutSizingHorizontal: 'FIXED' }

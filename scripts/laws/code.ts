@@ -134,8 +134,8 @@ function written(doc: ViewerDoc, root: string) {
 }
 
 /**
- * Replaces the comment with the layer's name above each CSS block by a selector for its element. Blocks come in the
- * order of the layers.
+ * Turns copied CSS into rules for the page. Each layer's CSS starts with a comment with its name, which is replaced by
+ * the selector of its element.
  */
 function rulesOf(css: string, doc: ViewerDoc, order: readonly string[]): string {
   let at = 0

@@ -14,7 +14,7 @@ import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/
 import { type Disk, newDisk, openCopy, type Road, SlowTime } from '../../src/store/cloud/fixture.ts'
 import type { LinkRecord } from '../../src/store/cloud/link-record.ts'
 
-/** Waits until all pending promises have settled. No timer runs meanwhile. */
+/** Lets all pending promise callbacks run, without waiting for timers. */
 export const calm = () => new Promise<void>((done) => setImmediate(done))
 
 interface Line extends Road {
@@ -193,7 +193,7 @@ export class Computer {
     await calm()
   }
 
-  /** Lets 12 seconds pass without any message. */
+  /** Advances the simulated clock by 12 seconds without delivering messages. */
   async wait() {
     await this.#time.pass(12_000)
     await calm()

@@ -13,7 +13,7 @@ const carry = (engine: TestEngine, ref: string, alt: boolean) => {
   return engine.getSelection().refs[0]
 }
 
-/** Ways to copy a layer. `like` lists the layers and boxes that the copy must have. */
+/** Ways to copy a layer, each with the expected result: `like` lists the name and box of every layer in the copy. */
 const WAYS: Record<
   string,
   (engine: TestEngine, ref: string) => { copy: string | null | undefined; like: Seen[] }

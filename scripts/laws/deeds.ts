@@ -50,7 +50,7 @@ const type = (write: (old: string, word: string) => string): Deed['does'] => {
   }
 }
 
-/** Edits with the same result whatever other users did before. */
+/** Edits whose result doesn't depend on what other users did before, for example setting a colour. */
 export const PLAIN: Record<string, Deed> = {
   move: {
     // A group's position depends on its children, and so do the positions of the children in it.

@@ -15,10 +15,13 @@ interface Sum {
 interface Typed {
   sum: Sum
   unit?: string
-  /** How many of the numbers, from the left, are written with the unit. */
+  /** How many of the typed numbers get the unit, from the left: 1 gives "10px + 5". */
   units: number
   comma: boolean
-  /** The field's value before typing. If `goesOn` is set, the typed text continues it with that operator. */
+  /**
+   * The field's value before typing. If `goesOn` is an operator such as "+", the new text is appended to it after that
+   * operator.
+   */
   current: string
   goesOn?: string
   precision: number

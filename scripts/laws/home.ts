@@ -84,7 +84,7 @@ class Mind {
   }
   readonly isShown = ({ folder, isTrashed }: File) => !isTrashed && !this.isGone(folder)
 
-  /** Returns the expected rows of Home's lists, in the format of `rowsOf`. */
+  /** Returns the expected rows of Home's lists as text, for example 'file KEY NAME in Trash'. */
   rows(): string[] {
     const rows: string[] = []
     for (const [id, { name, parent, isTrashed }] of this.folders)

@@ -329,7 +329,7 @@ export const PLACES: Record<keyof typeof DEEDS, readonly string[]> = {
 
 function caseOf(d: Dice): Case {
   const steps = Array.from({ length: d.int(2, 11) }, (): Step => {
-    // Every third step, and some of the others, adds a component property.
+    // Add a component property in at least a third of the steps, because many other edits depend on one.
     const does = d.int(0, 2) ? d.of(Object.keys(DEEDS) as (keyof typeof DEEDS)[]) : 'property'
     return { does, at: d.of(PLACES[does]), pick: d.int(0, 59) }
   })

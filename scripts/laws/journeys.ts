@@ -221,7 +221,7 @@ const switchesOf = () => [
   ),
 ]
 
-/** Converts an action of the model to one of `prototype-designs.ts`. */
+/** Converts an action of the model to the form that `openPrototype` takes. */
 function actionOf(deed: Deed): Action {
   const more = (ms: number): PrototypeAction =>
     ms

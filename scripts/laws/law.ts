@@ -12,7 +12,7 @@ export interface Law<Case extends object> {
   play(each: Case): void | Promise<void>
   /** How many cases may run at the same time; one by default. */
   atOnce?: number
-  /** Loads slow dependencies. Called early, while other properties are being tested. */
+  /** Loads slow dependencies in the background, while other properties are being tested. */
   load?(): Promise<unknown>
   /** Closes what is shared by all cases, for example a browser. */
   end?(): Promise<void>

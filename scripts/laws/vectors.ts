@@ -36,7 +36,7 @@ interface Case {
   layers: Shape[]
   /** The variant of the operation, for example "SUBTRACT"; empty if it has only one. */
   way: string
-  /** The operation's amount: an offset, a threshold or a scale factor. */
+  /** The operation's numeric setting: an offset in px, a threshold for simplifying or a scale factor. */
   by: number
 }
 

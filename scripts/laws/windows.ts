@@ -16,7 +16,7 @@ interface Case extends Play {
 
 type Camera = Record<'x' | 'y' | 'zoom', number>
 
-/** Calls that reach each window separately instead of being synchronised with the document. */
+/** Calls that aren't part of the document, so the test has to make them in both windows. */
 const FOR_ALL = new Set(['blurComes', 'pictureFails'])
 
 const zoomOf = (d: Dice) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
