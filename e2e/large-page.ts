@@ -1,8 +1,8 @@
 import type { Engine } from '../engine/index.ts'
 
 /**
- * What people do on a large page, and what each of it costs: counts that are the same on every computer, and times
- * in milliseconds for the bench. Runs in the browser and knows nothing outside itself.
+ * Performs typical actions on a large page and measures each: counters that are the same on every machine, and times in
+ * milliseconds for the benchmark. It runs in the browser, so it can't use anything outside this function.
  */
 export async function playLargePage(engine: Engine, bytes: Uint8Array) {
   const canvas = engine.canvas!
@@ -10,7 +10,7 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
   const pause = (ms = 0) => new Promise((done) => setTimeout(done, ms))
   const median = (list: number[]) => list.toSorted((a, b) => a - b)[list.length >> 1]!
   const total = (name: string) => engine.stats()[name] as number
-  /** How far some of the engine's counters move during a piece of work. */
+  /** Returns how much some of the engine's counters increase while `work` runs. */
   const counting = async (work: () => unknown) => {
     const names = ['layersPainted', 'recorded', 'tilesPainted', 'outlinesMade']
     const before = names.map(total)
@@ -37,7 +37,7 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
     } while (engine.stats().unfinished)
     return performance.now() - start
   }
-  /** Until nothing is left that the opening put off. */
+  /** Waits until the engine has finished all work that it postponed when the document was opened. */
   const rest = async () => {
     while (engine.deriveNext(50)) await pause()
     await complete()
@@ -53,7 +53,7 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
     return [(box.x + box.width / 2) * zoom + x, (box.y + box.height / 2) * zoom + y] as const
   }
 
-  // Nobody answers requests for pictures here: a frame that waited for one would never come.
+  // Requests for images get no response here, so a frame that waited for an image would never be finished.
   engine.loadKiwi(bytes)
   engine.command('ZOOM_TO_FIT')
   const fitted = engine.getCamera()
@@ -88,7 +88,7 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
       zoom,
     })
   }
-  // in one task, so that a busy computer can't make the gesture rest
+  // All steps run in one task. A pause on a busy machine would count as the end of the zoom gesture
   const zoom = await counting(() => {
     for (let i = 1; i <= 20; i++) {
       zoomTo(fitted.zoom * (0.25 / fitted.zoom) ** (i / 20))
@@ -138,12 +138,12 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
       frame()
     })
     const to = engine.pageBox([photo])!
-    // a layer that lies on two tiles is painted into each
+    // a layer that extends over two tiles is painted into each of them
     const meeting =
       tiles *
       inScreen.filter(({ guid, type, fontSize, effects = [] }) => {
         const box = engine.pageBox([guid])!
-        // shadows and letters reach past a layer's box, and smoothed edges by some pixels
+        // shadows and characters extend beyond a layer's box, and antialiased edges by some pixels
         const shadows = effects.map((e) => (e.type === 'DROP_SHADOW' ? 1.5 * e.radius! + e.offset!.y : 0))
         const reach = Math.max(type === 'TEXT' ? fontSize! : 0, ...shadows) + 3 / 0.25
         const apart = (a: number, aSide: number, b: number, bSide: number) =>
@@ -191,7 +191,7 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
     allTimes.push(performance.now() - begun)
   }
   pointer(DOWN, allX, allY, 1)
-  // until a frame has nothing left to paint
+  // until a frame paints no more layers
   while ((await counting(carry)).layers > 0 && step < 2000) await pause()
   const catchingUp = allTimes.splice(0)
   const dragAll = await counting(() => {
@@ -201,7 +201,7 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
   const underHand = pixels()
   await pause(200)
   await complete()
-  // the page's own colour where the true picture has a screen, or the other way round
+  // Count the pixels that show a layer in only one of the two images, and the empty page in the other
   const astray = pixels().filter(
     (pixel, i) => (pixel === underHand[0]) !== (underHand[i] === underHand[0]),
   ).length
@@ -240,7 +240,10 @@ export async function playLargePage(engine: Engine, bytes: Uint8Array) {
 
 export type LargePageCosts = Awaited<ReturnType<typeof playLargePage>>
 
-/** Shows ten pages from far and near, twice; answers what the engine holds on its first page before and after each round. */
+/**
+ * Shows ten pages at several zoom levels, twice. Returns the engine's memory use on the first page before and after
+ * each round.
+ */
 export async function playTenPages(engine: Engine, bytes: Uint8Array) {
   const complete = async () => {
     do {
@@ -248,7 +251,7 @@ export async function playTenPages(engine: Engine, bytes: Uint8Array) {
       await new Promise((done) => setTimeout(done))
     } while (engine.stats().unfinished)
   }
-  /** Until what lies around the view is painted, too: some of it in each frame. */
+  /** Waits until the engine has also painted the tiles around the view, of which each frame paints some. */
   const rest = async () => {
     let painted: number | string | undefined
     while (painted !== (painted = engine.stats().tilesPainted))

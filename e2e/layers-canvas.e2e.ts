@@ -15,7 +15,7 @@ const guides = () =>
     const { engine, store } = window.__quorixEditor!
     return (engine.readNode(store.page)?.guides ?? []).map(({ axis, offset }) => [axis, offset])
   })
-/** A layer of the sample, by its name: its place on the screen, and its record. */
+/** Finds a layer of the sample document by its name. Returns its centre on the screen and its record. */
 const layer = (name: string) =>
   page.evaluate((wanted) => {
     const { engine, store, canvas } = window.__quorixEditor!
@@ -36,7 +36,7 @@ const drag = async (from: [number, number], to: [number, number]) => {
   await page.mouse.up()
 }
 
-test('guides come out of the rulers, go back into them, and go by menu', async () => {
+test('guides are dragged out of the rulers, and removed by dragging them back or by menu', async () => {
   await open('sample')
   await page.mouse.click(700, 640)
   await page.keyboard.press('Shift+R')
@@ -56,7 +56,7 @@ test('guides come out of the rulers, go back into them, and go by menu', async (
   expect(await guides()).toEqual([])
 })
 
-test('titles, gaps and links are edited where they lie', async () => {
+test('titles, gaps and links are edited directly on the canvas', async () => {
   await open('types')
   const frame = await layer('Auto layout')
   const title = await page.evaluate(() => {
@@ -92,7 +92,7 @@ test('titles, gaps and links are edited where they lie', async () => {
   await page.getByRole('alert').waitFor()
   await link.fill('example.com/a')
   await page.keyboard.press('Enter')
-  // a caret in a word with a link means that link
+  // with the caret in a linked word, the command edits that link
   await page.keyboard.press('End')
   await page.keyboard.press('ArrowLeft')
   await page.keyboard.press('Control+k')
@@ -109,7 +109,7 @@ test('titles, gaps and links are edited where they lie', async () => {
 
 const selection = () => page.evaluate(() => window.__quorixEditor!.store.selection.refs)
 
-test('a link to a layer of another page leads to that page', async () => {
+test('a link to a layer on another page opens that page', async () => {
   await open('types')
   const frame = await layer('Auto layout')
   await page.getByRole('button', { name: 'Add new page' }).click()
@@ -129,7 +129,7 @@ test('a link to a layer of another page leads to that page', async () => {
     refs: [frame.node.guid],
   })
 
-  // a button does so at a press; the key that picks layers picks it
+  // a linked button follows its link when it is clicked, and is selected when Control is pressed
   await page.mouse.click(500, 620)
   await page.mouse.click(500, 620, { button: 'right' })
   await page.getByRole('menuitem', { name: 'Buttons' }).hover()
@@ -146,7 +146,7 @@ test('a link to a layer of another page leads to that page', async () => {
   await page.keyboard.press('Enter')
   await page.mouse.click(400, 560)
   expect(await selection()).toEqual([])
-  // like any press on the canvas it ends what is typed into a field
+  // like any click on the canvas, following a link first saves what was typed into a field
   await page.evaluate(() => window.__quorixEditor!.frameQueue.done())
   await page.getByRole('textbox', { name: 'Color', exact: true }).fill('FF0000')
   await page.mouse.click(560, 640)
@@ -181,7 +181,7 @@ test('a colour is picked from the canvas’s own pixels', async () => {
   )
 })
 
-test('arrows move by the distances of one’s choice, also after a reload', async () => {
+test('arrow keys move layers by the chosen distance, also after a reload', async () => {
   await open('sample')
   await page.evaluate(() => window.__quorixEditor!.ui.set({ nudgeDialog: true }))
   await page.getByRole('textbox', { name: 'Small nudge' }).fill('4')
@@ -197,14 +197,14 @@ test('arrows move by the distances of one’s choice, also after a reload', asyn
   await page.keyboard.press('Shift+ArrowRight')
   expect((await layer('Ring')).node.transform!.m02 - before.node.transform!.m02).toBeCloseTo(14)
 
-  // the canvas goes on below the panels, where a resting pointer means no layer
+  // the canvas extends below the panels, but a pointer resting on a panel must not highlight the layer under it
   const panel = (await page.locator('.left-panel').boundingBox())!
   const edge = { x: panel.x + panel.width, y: 400 }
   const outlined = await page.evaluateHandle(
     ({ ref, x, y }) => {
       const { engine } = window.__quorixEditor!
       const box = engine.pageBox([ref])!
-      // its rim: there is nothing in its middle
+      // scroll to the edge of the ring, since its centre is empty
       engine.setCamera({ x: x - box.x - box.width / 2, y: y - box.y - 2, zoom: 1 })
       const refs: (string | null)[] = []
       engine.on('HOVER_CHANGED', (event) => void refs.push(event.ref))

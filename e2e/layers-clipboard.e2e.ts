@@ -12,14 +12,14 @@ const names = ({ page }: EditorHands) =>
     return engine.readNodes(childIds, { fields: ['name'] }).map(({ name }) => name)
   })
 
-/** Where the selection lies on its page. */
+/** Returns the bounds of the selection on its page. */
 const box = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     return engine.pageBox(engine.getSelection().refs)
   })
 
-test('layers go to another file and back by the keys alone', async () => {
+test('layers are copied to another file and back with the keyboard', async () => {
   app = await startApplication()
   const { keyboard } = app.window
   const first = await openEditor(app, 'First')
@@ -48,7 +48,7 @@ test('layers go to another file and back by the keys alone', async () => {
   await keyboard.press('Control+z')
   expect(await names(first)).toHaveLength(2)
 
-  // a field that was left keeps its caret, and nothing that the menu copies
+  // after a number was typed in a field, Copy in the context menu copies the layer and not the field's text
   await first.click(540, 220)
   await first.page.getByRole('textbox', { name: 'Width' }).click()
   await keyboard.type('50')
@@ -62,7 +62,7 @@ test('layers go to another file and back by the keys alone', async () => {
   await expect.poll(() => names(first)).toHaveLength(3)
 })
 
-test('the key that pastes over the selection does so once while its tab comes to the front', async () => {
+test('the shortcut for pasting over the selection works once while its tab comes to the front', async () => {
   app = await startApplication()
   const { keyboard } = app.window
   const editor = await openEditor(app, 'First')
@@ -70,7 +70,7 @@ test('the key that pastes over the selection does so once while its tab comes to
   await editor.drag([400, 200], [500, 300])
   await keyboard.press('Control+c')
   const other = await openEditor(app, 'Second')
-  // until the busy page answers, the first keeps its input to repeat it later
+  // until the blocked page responds, the first page stores its input in order to repeat it later
   const end = await work(app, other.page)
   try {
     await app.command('window.previous-tab')
@@ -85,7 +85,7 @@ test('the key that pastes over the selection does so once while its tab comes to
   await expect.poll(() => names(editor)).toEqual(['Rectangle 1', 'Rectangle 1'])
 })
 
-test('words and pictures from other programs become layers, and menus paste where they were opened', async () => {
+test('texts and images from other programs become layers, and context menus paste at their position', async () => {
   app = await startApplication()
   const { keyboard, mouse } = app.window
   const editor = await openEditor(app, 'Poster')
@@ -120,7 +120,7 @@ test('words and pictures from other programs become layers, and menus paste wher
   const ellipse = await box(editor)
   for (const [keys, layers, size] of [
     ['Control+Shift+v', 3, { width: 30, height: 20 }],
-    // as large as what it replaces
+    // “Paste to replace” gives the image the size of the replaced layer
     ['Control+Shift+r', 2, {}],
   ] as const) {
     await keyboard.press(keys)
@@ -143,7 +143,7 @@ test('words and pictures from other programs become layers, and menus paste wher
   expect(at.y).toBeCloseTo(500 - corner!.y, -0.5)
 })
 
-test('a picture that takes long to read waits for the end of a stroke, and replaces the layer it was meant for', async () => {
+test('an image that takes long to read waits for the end of a drag, and replaces the intended layer', async () => {
   app = await startApplication()
   const { keyboard, mouse } = app.window
   const editor = await openEditor(app, 'Slow')
@@ -177,7 +177,10 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
   await mouse.up()
   await expect.poll(() => names(editor)).toEqual(['image', 'Rectangle 1'])
 
-  /** What is typed while a picture comes belongs to where it was begun. */
+  /**
+   * Pastes an image and runs `before` while it is still being read, and `after` when it has been pasted. What the user
+   * types meanwhile must reach the element where it was started.
+   */
   const pasteWhile = async (before: () => Promise<void>, after: () => Promise<void>) => {
     await slow.evaluate((state) => void delete state.finish)
     await keyboard.press('Control+v')
@@ -221,7 +224,7 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
   await expect.poll(() => names(editor)).toHaveLength(5)
   expect(await names(editor)).toContain('Price')
 
-  // an undo that waits means the picture, not what is drawn until it comes
+  // an undo that is requested during the paste must undo the paste, not what was drawn meanwhile
   await pasteWhile(
     async () => {
       await keyboard.press('Control+z')
@@ -235,7 +238,7 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
   await keyboard.press('Control+Shift+z')
   await expect.poll(() => names(editor)).toHaveLength(7)
 
-  // keys that follow a paste at once mean what was pasted, not what is still selected
+  // Delete right after a paste must delete the pasted image, not the layers that are still selected
   const before = await names(editor)
   await page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -254,7 +257,7 @@ test('a picture that takes long to read waits for the end of a stroke, and repla
   await expect.poll(() => names(editor)).toEqual(before)
 })
 
-test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer', async () => {
+test('a copy is pasted over a frame, in place of layers in a row, and as an instance at the pointer position', async () => {
   app = await startApplication()
   const { keyboard, mouse } = app.window
   const editor = await openEditor(app, 'Swaps')
@@ -300,7 +303,7 @@ test('a copy is pasted over a frame, in place of layers in a row, and as an inst
   await keyboard.press('Control+z')
   expect(await editor.document()).toEqual(before)
 
-  // the component travels with its instance, and is no part of what is placed
+  // the clipboard also contains the component of a copied instance, which must not be pasted as a layer
   await editor.click(420, 220)
   await keyboard.press('Control+Alt+k')
   await keyboard.press('Control+d')

@@ -11,7 +11,10 @@ async function open(doc: string) {
   await page.waitForSelector('.ds-layer')
 }
 
-/** From top to bottom: the heads that stay in view stand elsewhere in the document. */
+/**
+ * Returns the names of the rows from top to bottom. They are sorted by position, since the sticky parent rows are
+ * elsewhere in the DOM.
+ */
 const rows = () =>
   page.locator('.ds-layer [data-layer-name]').evaluateAll((names) => {
     const top = (name: Element) => name.getBoundingClientRect().top
@@ -25,14 +28,17 @@ async function middle(name: string, fraction = 0.5): Promise<[number, number]> {
   const box = (await row(name).boundingBox())!
   return [box.x + 120, box.y + box.height * fraction]
 }
-/** Drags a row over places of others, and lets go at the last. */
+/**
+ * Drags a row over other rows without releasing the mouse button. `way` lists these rows and the height at which each
+ * is crossed.
+ */
 async function drag(name: string, ...way: [name: string, fraction: number][]) {
   await page.mouse.move(...(await middle(name)))
   await page.mouse.down()
   for (const [over, fraction] of way) await page.mouse.move(...(await middle(over, fraction)), { steps: 4 })
 }
 
-test('rows select, in ranges and one by one, both ways with the canvas', async () => {
+test('rows are selected singly and in ranges, and the selection is the same on the canvas', async () => {
   await open('sample')
   expect(await rows()).toEqual(['Locked', 'Group 1', 'Turned', 'Ring', 'Outside stroke', 'Mobile', 'Desktop'])
   await row('Group 1').click()
@@ -40,17 +46,18 @@ test('rows select, in ranges and one by one, both ways with the canvas', async (
   await expect.poll(selected).toEqual(['Group 1', 'Turned', 'Ring'])
   await row('Turned').click({ modifiers: ['Control'] })
   await expect.poll(selected).toEqual(['Group 1', 'Ring'])
-  // one of several: the release tells a click from a drag
+  // a press on one of several selected rows could start a drag, so the selection changes only when the button is
+  // released
   await row('Ring').click()
   await expect.poll(selected).toEqual(['Ring'])
 
-  // a layer picked on the canvas shows in the list, whatever it lies in
+  // selecting a layer on the canvas expands its parents in the list
   await page.mouse.click(900, 360)
   await expect.poll(selected).toEqual(['Button'])
   expect(await rows()).toContain('Handle')
 })
 
-test('a layer that is dragged into a closed frame on the canvas stays in sight in the list', async () => {
+test('a layer that is dragged into a collapsed frame on the canvas stays visible in the list', async () => {
   await open('sample')
   const onCanvas = (name: string) =>
     page.evaluate((wanted) => {
@@ -70,7 +77,7 @@ test('a layer that is dragged into a closed frame on the canvas stays in sight i
   expect(await rows()).toContain('Handle')
 })
 
-test('after a click on a row Enter goes into its layer, Space pans, and a name is edited even from the cards', async () => {
+test('after a click on a row, Enter selects the layer’s children, Space pans, and a name can be edited', async () => {
   await open('sample')
   await row('Mobile').click()
   await page.keyboard.press('Enter')
@@ -92,7 +99,7 @@ test('after a click on a row Enter goes into its layer, Space pans, and a name i
   await expect.poll(() => page.locator('.ds-layer input').inputValue()).toBe('Ring')
 })
 
-test('rows move by dragging: between others, into a closed frame that opens, and never where they can’t', async () => {
+test('rows are dragged between others and into collapsed frames, but not into forbidden places', async () => {
   await open('sample')
   await drag('Ring', ['Locked', 0.1])
   await expect(row('Locked').getAttribute('data-drop')).resolves.toBe('before')
@@ -109,7 +116,7 @@ test('rows move by dragging: between others, into a closed frame that opens, and
     .poll(async () => (await rows()).slice(3, 8))
     .toEqual(['Outside stroke', 'Mobile', 'Handle', 'Ring', 'Label'])
 
-  // below the last row is the back of the page
+  // dropping a row below the last one moves the layer to the back of the page
   await drag('Locked', ['Turned', 0.5])
   const list = (await page.locator('.layers').boundingBox())!
   await page.mouse.move(list.x + 100, list.y + list.height - 40)
@@ -126,14 +133,14 @@ test('rows move by dragging: between others, into a closed frame that opens, and
   expect(await rows()).toEqual(before)
 })
 
-test('a sweep over eyes hides every layer it crosses, as one step', async () => {
+test('dragging over visibility buttons hides every crossed layer in one undo step', async () => {
   await open('sample')
   const hidden = () => page.locator('.ds-layer[data-hidden=""]').count()
   await row('Group 1').hover()
   const eye = (await row('Group 1').locator('[data-cell=visible]').boundingBox())!
   await page.mouse.move(eye.x + 12, eye.y + 12)
   await page.mouse.down()
-  // in jumps over several rows, and back
+  // the pointer jumps over several rows and back
   for (const name of ['Ring', 'Mobile', 'Ring']) {
     const [, y] = await middle(name)
     await page.mouse.move(eye.x + 12, y)
@@ -145,7 +152,7 @@ test('a sweep over eyes hides every layer it crosses, as one step', async () => 
   await page.keyboard.press('Control+z')
   await expect.poll(hidden).toBe(0)
 
-  // a sweep that ends without a release leaves nothing open
+  // if the browser never reports the release, the step must still end, so that the engine is idle
   await page.mouse.move(eye.x + 12, eye.y + 12)
   await page.mouse.down()
   await page.evaluate(() => window.dispatchEvent(new Event('blur')))
@@ -153,7 +160,7 @@ test('a sweep over eyes hides every layer it crosses, as one step', async () => 
   await page.mouse.up()
 })
 
-test('names are edited in place, from row to row with Tab', async () => {
+test('names are edited in the list, and Tab continues with the next row', async () => {
   await open('sample')
   const field = page.locator('.ds-layer input')
   await row('Group 1').locator('[data-layer-name]').dblclick()
@@ -167,12 +174,12 @@ test('names are edited in place, from row to row with Tab', async () => {
     .poll(rows)
     .toEqual(['Locked', 'First', 'Second', 'Ring', 'Outside stroke', 'Mobile', 'Desktop'])
   expect(await undo()).toBe('Rename')
-  // keys go to the canvas again
+  // after renaming, shortcuts work on the canvas again
   await page.keyboard.press('r')
   expect(await page.evaluate(() => window.__quorixEditor!.store.tool)).toBe('RECTANGLE')
 })
 
-test('pages are added, named, made into lines, reordered and left', async () => {
+test('pages are added, renamed, turned into dividers, sorted and switched', async () => {
   await open('sample')
   const pages = () =>
     page.locator('[data-ds=PageRow]').evaluateAll((all) => all.map((each) => each.textContent))
@@ -193,7 +200,7 @@ test('pages are added, named, made into lines, reordered and left', async () => 
   await expect.poll(rows).toContain('Desktop')
 })
 
-test('a shape’s row shows its proportions, however flat it began', async () => {
+test('the icon of a shape’s row shows its current proportions', async () => {
   await open('sample')
   await page.keyboard.press('r')
   await page.mouse.move(400, 100)
@@ -211,7 +218,7 @@ test('a shape’s row shows its proportions, however flat it began', async () =>
   await expect.poll(height).toBeLessThan(2)
 })
 
-test('the list unfolds to a layer that is dropped into a slot', async () => {
+test('the list expands to show a layer that is dropped into a slot', async () => {
   await open('sample')
   const inside = (guid: string, parent: string, name: string) =>
     layer(guid, '!', 0, 0, { type: 'FRAME', name, parentIndex: { guid: parent, position: '!' } })
@@ -236,7 +243,7 @@ test('the list unfolds to a layer that is dropped into a slot', async () => {
   await page.mouse.up()
   await expect.poll(top).toEqual(['Offer', 'Middle', 'Body', 'Ring'])
 
-  // and to one in there that is selected elsewhere
+  // a layer in a slot also appears in the list when it is selected elsewhere
   const ring = await selection()
   await select([])
   await toggleAll()
@@ -245,7 +252,7 @@ test('the list unfolds to a layer that is dropped into a slot', async () => {
   await expect.poll(top).toEqual(['Offer', 'Middle', 'Body', 'Ring'])
 })
 
-test('a hand that is quicker than the design panel still edits the layer that is selected', async () => {
+test('input that arrives before the design panel is updated still changes the selected layer', async () => {
   await open('sample')
   const hands = panelOf(page, page)
   await hands.make([layer('9:1', '~1', 0, 0), layer('9:2', '~2', 300, 0)], ['9:1'])

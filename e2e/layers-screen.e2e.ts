@@ -6,7 +6,7 @@ import { copyThereAndBack, drawMobileScreen, goThroughHistory } from './mobile-s
 let app: Application
 afterEach(() => app?.stop())
 
-/** What the page looks like, in a form that two of them can be compared by. */
+/** Returns a hash of the page's image, to compare it with that of another time or editor. */
 const picture = ({ page }: EditorHands) =>
   page.evaluate(async () => {
     const { engine, store } = window.__quorixEditor!
@@ -15,7 +15,7 @@ const picture = ({ page }: EditorHands) =>
     return [seen.width, seen.height, ...new Uint8Array(digest)].join()
   })
 
-test('a mobile screen is drawn by mouse and keys alone, survives undo, redo, another file and a restart', async () => {
+test('a mobile screen is drawn with mouse and keyboard, and survives undo, redo, copying and a restart', async () => {
   app = await startApplication()
   const second = await openEditor(app, 'Parts')
   const first = await openEditor(app, 'Shop')

@@ -15,7 +15,7 @@ afterAll(() => app?.stop())
 
 const grey = (r: number) => [{ type: 'SOLID', color: { r, g: r, b: r, a: 1 } }]
 
-/** A selected frame with boxes of 60 × 40 in it, its corner at (400, 200) of the canvas. */
+/** Creates and selects a frame at the point (400, 200) of the canvas, with some boxes of 60 × 40 in it. */
 const show = (frame: string, fields: object, boxes: number) =>
   editor.page.evaluate(
     (nodeChanges) => {
@@ -43,7 +43,7 @@ const read = (ref: string) =>
 
 const cursor = () => editor.page.evaluate(() => document.querySelector('canvas')!.style.cursor)
 
-it('gaps and paddings are dragged by their bars, and typed after a press on them', async () => {
+it('gaps and paddings are changed by dragging their handles, or typed after a click on them', async () => {
   const { keyboard, mouse } = app.window
   const row = { stackMode: 'HORIZONTAL', stackCounterSizing: 'RESIZE_TO_FIT', stackSpacing: 20 }
   await show('7:1', { ...row, stackHorizontalPadding: 20, stackVerticalPadding: 10 }, 3)
@@ -53,7 +53,8 @@ it('gaps and paddings are dragged by their bars, and typed after a press on them
   await until('the cursor of the bar', async () => (await cursor()) !== plain)
   await editor.drag([490, 230], [501, 230])
   expect(await read('7:1')).toMatchObject({ stackSpacing: 31, step: 'Gap' })
-  // the box behind the second gap is moved by both, and stays with the hand
+  // The box after the second gap moves by the change of both gaps. So the gap changes by half of the drag, and the box
+  // stays at the pointer
   await editor.drag([586, 230], [596, 230])
   expect(await read('7:1')).toMatchObject({ stackSpacing: 36 })
   await keyboard.press('Control+z')
@@ -83,7 +84,7 @@ it('gaps and paddings are dragged by their bars, and typed after a press on them
   expect(await read('7:2')).toMatchObject({ stackSpacing: 20, stackCounterSpacing: 30 })
 })
 
-it('tracks of a grid are sized, moved, added and deleted at their pills', async () => {
+it('rows and columns of a grid are resized, moved, added and deleted with their handles', async () => {
   const { keyboard } = app.window
   const columns = setTrackCount({}, 'columns', 3, 7).frame as EngineNodeChange
   const grid = {

@@ -5,8 +5,8 @@ import { webBuild } from './web.ts'
 
 const web = webBuild()
 
-// counts, not times: they say the same on every computer
-test('among 50,000 layers and 20,000 texts an edit lays out and sets what it concerns', async () => {
+// this test compares counts instead of times, because they are the same on every machine
+test('among 50,000 layers and 20,000 texts, an edit recomputes only the layout and text that it affects', async () => {
   const costs = await costsOfEdits(web)
   const { firstFrameOutlined, key, foreign, resize, gap } = costs
   expect(costs).toMatchObject({
@@ -22,6 +22,6 @@ test('among 50,000 layers and 20,000 texts an edit lays out and sets what it con
   expect(firstFrameOutlined.placedTexts).toBeGreaterThan(0)
   for (const { laidLayers } of [key, foreign]) expect(laidLayers).toBeLessThanOrEqual(SCREEN.layers)
   expect(gap.laidLayers).toBe(LIST_TEXTS + 1)
-  // the window shows some thirty of them
+  // the window shows only about thirty of the list's texts
   expect(resize.placedTexts).toBeLessThan(LIST_TEXTS / 10)
 })

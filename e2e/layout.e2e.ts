@@ -14,8 +14,8 @@ import { installRareFont, RARE, UPRIGHT } from './faces.ts'
 import { canvasPicture, decoded, inkDifference } from './ink.ts'
 import { openSample, webBuild } from './web.ts'
 
-// The same designs once as layers and once as markup, with the same fonts: every box and line must stand where the
-// browser puts it, or the CSS that developers copy would lie.
+// Compares random designs as layers and as HTML, with the same fonts. Every box and line must have the same position as
+// in the browser, or the CSS that developers copy would be wrong.
 
 const web = webBuild()
 const home = mkdtempSync(join(tmpdir(), 'home-'))
@@ -31,10 +31,10 @@ afterAll(async () => {
 
 const DESIGNS = 50
 const INTER = readFileSync(UPRIGHT).toString('base64')
-/** Hebrew comes from the families that the engine asks for, in its order. */
+/** The fallback fonts for Hebrew are the same families as in the engine, in the same order. */
 const SHEET = `font:16px Twin,'Noto Sans Hebrew','DejaVu Sans';position:absolute;left:0;top:0`
 
-/** Layers in a new file of the application, once their fonts are there. */
+/** Creates a file in the application with these layers, and waits until their fonts are loaded. */
 async function fileWith(name: string, nodeChanges: EngineNodeChange[]): Promise<EditorHands> {
   const editor = await openEditor(app, name)
   await editor.page.evaluate((nodeChanges) => {
@@ -46,7 +46,7 @@ async function fileWith(name: string, nodeChanges: EngineNodeChange[]): Promise<
   return editor
 }
 
-/** An export waits for just the fonts that its layers need. */
+/** Waits for the fonts by exporting the layers, since an export is only ready when it has all of its fonts. */
 const fontsCame = ({ page }: EditorHands) =>
   until('the fonts', () =>
     page.evaluate(() => {
@@ -63,10 +63,13 @@ function layersOf(design: Design, guid: () => string, parent: string, position: 
   ]
 }
 
-/** A layer's box in its design, and of each line its first character, left end and baseline. */
+/**
+ * A layer's box in its design. Each of its text lines has the index of its first character, its left end and its
+ * baseline.
+ */
 type Measures = Box & { lines: { from: number; x: number; baseline: number }[] }
 
-/** Runs in the page: puts markup beside the editor, out of reach of its styles, and measures every `div`. */
+/** Runs in the page. Adds HTML next to the editor, isolated from the editor's styles, and measures every element. */
 async function measureMarkup([markup, face, sheet]: readonly string[]): Promise<Measures[]> {
   const bytes = Uint8Array.from(atob(face), (letter) => letter.charCodeAt(0))
   document.fonts.add(await new FontFace('Twin', bytes, { weight: '100 900' }).load())
@@ -76,7 +79,7 @@ async function measureMarkup([markup, face, sheet]: readonly string[]): Promise<
   root.innerHTML = markup.replaceAll(' style=', ' data-style=')
   for (const one of root.querySelectorAll<HTMLElement>('[data-style]'))
     one.style.cssText = `box-sizing:border-box;min-width:0;${one.dataset.style}`
-  // The engine rounds the sides that follow a text up to whole pixels
+  // The engine rounds sizes that depend on a text up to whole pixels
   const rounded = (side: number) => `${Math.ceil(side - 0.02)}px`
   const texts = [...root.querySelectorAll<HTMLElement>('[data-text]')]
   for (const text of texts)
@@ -113,7 +116,7 @@ async function measureMarkup([markup, face, sheet]: readonly string[]): Promise<
   return found
 }
 
-/** What differs by more than a pixel between layers and their markup. */
+/** Returns a line for each difference of more than a pixel between layers and their HTML. */
 async function differences({ page }: EditorHands, refs: string[], markup: string): Promise<string[]> {
   const theirs = await page.evaluate(measureMarkup, [markup, INTER, SHEET])
   const ours = await page.evaluate((refs) => {
@@ -141,7 +144,7 @@ async function differences({ page }: EditorHands, refs: string[], markup: string
   })
 }
 
-it('boxes and lines stand where a browser puts them', async () => {
+it('boxes and lines have the same positions as in a browser', async () => {
   needs('a Hebrew font')
   const designs = Array.from({ length: DESIGNS }, (_, i) => growDesign(random(i + 1)))
   const layers = designs.flatMap((design, i) => {
@@ -154,10 +157,10 @@ it('boxes and lines stand where a browser puts them', async () => {
   expect(await differences(editor, refs, markup.join(''))).toEqual([])
 })
 
-it('"Layer types" is drawn with the boxes that layout gives', async () => {
+it('the sample "Layer types" is drawn with the boxes that layout computes', async () => {
   const page = await openSample(web, 'types')
   const { pixels, width } = await canvasPicture(page, { x: 0, y: 0, width: 620, height: 300 })
-  /** The colours along a row, each with the place where it begins. */
+  /** Returns the colours in a row of pixels, each with the position where it begins. */
   const along = (y: number) => {
     const color = (x: number) =>
       Buffer.from(Array.from([0, 1, 2], (c) => pixels[(y * width + x) * 4 + c])).toString('hex')
@@ -167,7 +170,7 @@ it('"Layer types" is drawn with the boxes that layout gives', async () => {
   }
   const row = ['0 ffffff', '16 0d99ff', '80 ffffff', '92 14ae5c', '304 ffffff', '320 1e1e1e', '380 ffffff']
   expect(along(70)).toEqual(row)
-  // the frame hugs its 64 high children
+  // the frame hugs its children, which are 64 px high
   expect([along(95)[0], along(96)[0]]).toEqual(['0 ffffff', '0 1e1e1e'])
   expect(along(120)).toEqual(['0 1e1e1e', '380 ffffff', '524 ffc700', '604 ffffff'])
 })
@@ -175,7 +178,7 @@ it('"Layer types" is drawn with the boxes that layout gives', async () => {
 const SPECIMEN = { x: 0, y: 0, width: 440, height: 680 }
 const SPECIMEN_LAYERS = TEXT_DOCUMENT.nodeChanges.slice(3)
 
-/** What the browser draws of some markup. */
+/** Returns a screenshot of this HTML in the browser. */
 async function drawn(markup: string) {
   const page = await web.browser.newPage({ viewport: SPECIMEN })
   const face = `@font-face{font-family:Twin;font-weight:100 900;src:url(data:font/ttf;base64,${INTER})}`
@@ -186,7 +189,7 @@ async function drawn(markup: string) {
   return decoded(png)
 }
 
-it('"Text" stands and looks as the browser sets it', async () => {
+it('the sample "Text" has the same positions and appearance as in the browser', async () => {
   needs('a Hebrew font')
   const editor = await fileWith('Text', SPECIMEN_LAYERS)
   const twin = (fields: EngineNodeChange) => {
@@ -198,7 +201,7 @@ it('"Text" stands and looks as the browser sets it', async () => {
   const refs = texts.map(({ guid }) => guid as string)
   expect(await differences(editor, refs, texts.map(twin).join(''))).toEqual([])
 
-  // Markers and lines under words are drawn by rules of our own
+  // List markers and underlines are drawn differently from browsers on purpose
   const own = ['4:3', '4:4', '4:5', '4:6', '4:10']
   await editor.page.evaluate((own) => window.__quorixEditor!.engine.setProps(own, { visible: false }), own)
   const theirs = await drawn(texts.map((text, i) => (own.includes(refs[i]) ? '' : twin(text))).join(''))
@@ -206,7 +209,7 @@ it('"Text" stands and looks as the browser sets it', async () => {
   expect(inkDifference(ours, theirs)).toBeLessThan(0.2)
 })
 
-it('"Text" looks the same as outlines: in SVG, and from its snapshot where there are no fonts', async () => {
+it('the sample "Text" looks the same as outlines, in SVG and from a snapshot without its fonts', async () => {
   const editor = await fileWith('Outlines', SPECIMEN_LAYERS)
   const bare = await openSample(web, 'empty')
   for (const family of ['Inter', RARE]) {

@@ -28,7 +28,7 @@ const press = ({ page }: EditorHands, name: string | RegExp) =>
 const says = ({ page }: EditorHands, text: string) =>
   until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
 
-/** Goes to a folder of the organisation in Home. */
+/** Opens a folder of the organisation in Home, and returns Home's page. */
 async function toFolder(app: Application, team: string, folder: string) {
   const home = await app.frame('files')
   await expect
@@ -75,7 +75,7 @@ const instances = ({ page }: EditorHands) =>
     return engine.readNodes(pages, { subtree: true }).filter(({ type }) => type === 'INSTANCE').length
   })
 
-/** Drags a component out of the library's card in the assets panel. */
+/** Drags a component from the library's card in the assets panel to the canvas. */
 async function place(app: Application, { page }: EditorHands, y: number) {
   const tile = page.getByRole('button', { name: 'Button', exact: true })
   const picture = tile.locator('img').first()
@@ -90,7 +90,7 @@ async function place(app: Application, { page }: EditorHands, y: number) {
   await mouse.up()
 }
 
-test('one team uses what another publishes, also without a connection; of two who publish at once one looks again', async () => {
+test('one team uses another team’s library, also offline; of two simultaneous publishers one must review again', async () => {
   ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
   const [asAda, asBen] = ['ada', 'ben'].map((name) => callsOf(cloud.origin, `${name}@example.com`))
   const org = await makeStudio(cloud.origin)
@@ -132,7 +132,7 @@ test('one team uses what another publishes, also without a connection; of two wh
   await until('the instance', async () => (await instances(screens)) === 1)
   await screens.saved()
 
-  // the service is gone, and his application starts anew
+  // the service stops, and Ben restarts his application offline
   await cloud.kill()
   await ben.end('quit')
   ben = await ben.restart()
@@ -145,7 +145,7 @@ test('one team uses what another publishes, also without a connection; of two wh
   await until('another instance', async () => (await instances(again)) === 2)
   await look(ben, '05-offline')
 
-  // she publishes before his computer is back: it asks for what it missed
+  // Ada publishes an update before Ben is connected again. His application must then ask for what it missed
   await cloud.start()
   await kit.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -157,7 +157,7 @@ test('one team uses what another publishes, also without a connection; of two wh
   await says(kit, 'Library published')
   await says(again, '1 library update available')
 
-  // her copy of the library can be searched, also from another file that uses it
+  // the assets of Ada's own library can be searched from another file that uses the library
   const library = await kit.page.evaluate(() => {
     const { nav } = window.quorix as EditorBridge
     void nav.goHome()
@@ -176,7 +176,7 @@ test('one team uses what another publishes, also without a connection; of two wh
   await search.getByRole('combobox', { name: 'Search in' }).click()
   await poster.page.getByRole('option', { name: 'Kit' }).click()
   const tile = search.locator('.visual-search-grid > li', { hasText: 'Button' })
-  // her editor looks through the library once nothing in it has changed for half a minute
+  // the search index of the library is built when the library hasn't changed for half a minute
   const isFound = async () => {
     for (const typed of ['', 'butt']) await search.locator('input').first().fill(typed)
     await poster.page.waitForTimeout(1000)
@@ -189,7 +189,7 @@ test('one team uses what another publishes, also without a connection; of two wh
   await until('the instance that was found', async () => (await instances(poster)) === 1)
   await switchTo(ada, 'Kit', kit)
 
-  // both change the library and publish it
+  // Ada and Ben both change the library and publish it at the same time
   await asAda('PUT', `/teams/${systems}/members`, { email: 'ben@example.com', role: 'editor' })
   await ben.window.keyboard.press('Control+w')
   await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)

@@ -7,7 +7,7 @@ import { type EditorHands, openEditor } from './editor.ts'
 let app: Application
 afterEach(() => app?.stop())
 
-/** With `MIRELO_SHOTS` naming a folder, what the window shows is left there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function look(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -16,7 +16,7 @@ async function look(name: string) {
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 
-/** Opens a file, or brings its tab forward. */
+/** Opens a file or brings its tab to the front, and waits until the mouse reaches it. */
 async function open(name: string, fileKey?: string): Promise<EditorHands> {
   const editor = await openEditor(app, name, fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
@@ -24,7 +24,7 @@ async function open(name: string, fileKey?: string): Promise<EditorHands> {
   return editor
 }
 
-/** The text may still be on its way, or stand in the toast behind. */
+/** Waits until the page shows this text, which may appear late or in a toast behind another one. */
 const says = ({ page }: EditorHands, text: string) =>
   until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
 
@@ -42,7 +42,7 @@ async function publish(editor: EditorHands, leftOut: string[] = []) {
 const selected = ({ page }: EditorHands) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes()[0] ?? null)
 
-/** Of the first layer that has one: a component made of a shape holds that. */
+/** Returns the colour of the first layer that has a fill, for example of the shape in a component. */
 const color = ({ page }: EditorHands, ref: string) =>
   page.evaluate((id) => {
     const layers = window.__quorixEditor!.engine.readNodes([id], { subtree: true })
@@ -50,7 +50,7 @@ const color = ({ page }: EditorHands, ref: string) =>
     return found && [found.r, found.g, found.b].map((part) => Math.round(part * 255)).join()
   }, ref)
 
-test('a library is published, used and changed, and its users keep what is theirs, also after a restart', async () => {
+test('a library is published, used and updated, and its users keep their overrides, also after a restart', async () => {
   app = await startApplication()
   const { keyboard, mouse } = app.window
   const kit = await open('Kit')
@@ -72,7 +72,7 @@ test('a library is published, used and changed, and its users keep what is their
     })
     return { style, heading, collection, accent }
   })
-  // a button of two variants, with the accent, and an icon
+  // create a button with two variants that use the accent colour, and an icon
   await keyboard.press('r')
   await kit.drag([500, 200], [620, 240])
   await kit.page.evaluate(({ accent }) => {
@@ -93,7 +93,7 @@ test('a library is published, used and changed, and its users keep what is their
   })
   await keyboard.press('Control+Alt+K')
 
-  // a file in Drafts gets a folder on the way
+  // publishing a file in Drafts first creates a folder for it
   await keyboard.press('Alt+2')
   await press(kit, 'Libraries')
   await press(kit, 'Publish…')
@@ -104,7 +104,7 @@ test('a library is published, used and changed, and its users keep what is their
   await press(kit, /^Publish \d+ changes$/)
   await says(kit, 'Library published')
 
-  // removed by mistake, it comes back as it was: files find it below
+  // removing the library and publishing it again restores it, so that other files still find it
   await press(kit, 'Libraries')
   await press(kit, 'Remove library')
   await kit.page.getByRole('button', { name: 'Remove library' }).last().click()
@@ -133,7 +133,7 @@ test('a library is published, used and changed, and its users keep what is their
   const instance = (await selected(screens))!
   expect(await color(screens, instance.guid)).toBe('255,0,0')
 
-  // own changes stay through all that follows
+  // override the instance's opacity, which must survive all later updates
   await screens.page.evaluate((ref) => {
     window.__quorixEditor!.engine.setProps([ref], { opacity: 0.5 })
   }, instance.guid)
@@ -178,7 +178,7 @@ test('a library is published, used and changed, and its users keep what is their
   await keyboard.press('Control+Shift+Z')
   await until('the new colours', async () => (await colors()) === '0,255,0 0,255,0')
 
-  // everything starts anew, and nothing changes
+  // after a restart both documents are unchanged
   const documents = [await kit.document(), await screens.document()]
   await Promise.all([kit.saved(), screens.saved()])
   await app.end()
@@ -187,11 +187,11 @@ test('a library is published, used and changed, and its users keep what is their
   expect([await again.kit.document(), await again.screens.document()]).toEqual(documents)
 })
 
-test('what moves to another library, leaves its own or loses its file goes on working, and finds its way back', async () => {
+test('components that are moved, deleted or lose their library still work, and can be relinked', async () => {
   app = await startApplication()
   const { keyboard } = app.window
   const kit = await open('Kit')
-  /** A component made of a rectangle, by its id. */
+  /** Creates a component from a rectangle, and returns its id. */
   const component = async (editor: EditorHands, name: string, x: number) => {
     await keyboard.press('r')
     await editor.drag([x, 200], [x + 80, 240])
@@ -223,14 +223,14 @@ test('what moves to another library, leaves its own or loses its file goes on wo
   await keyboard.press('Escape')
   await keyboard.press('Escape')
   await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
-  /** A click inserts it in the middle of the view. */
+  /** Inserts a component in the centre of the view by clicking it in the assets panel. */
   const insert = async (name: string) => {
     await screens.page.getByRole('button', { name, exact: true }).click()
     await until(name, async () => (await selected(screens))?.name === name)
     return (await selected(screens))!.guid
   }
   const used = { dot: await insert('Dot'), card: await insert('Card'), old: await insert('Old') }
-  /** The library that an instance's component comes from. */
+  /** Returns the key of the library that an instance's component comes from. */
   const libraryOf = (ref: string) =>
     screens.page.evaluate((id) => {
       const { engine } = window.__quorixEditor!
@@ -239,7 +239,7 @@ test('what moves to another library, leaves its own or loses its file goes on wo
     }, ref)
   expect(await libraryOf(used.dot)).toBe(kit.fileKey)
 
-  // the dot moves to another library, with a card of that one's own; the old one goes for good
+  // Move the component Dot to another library that has its own Card, and delete the component Old
   await open('Kit', kit.fileKey)
   await kit.page.evaluate((ref) => {
     window.__quorixEditor!.engine.setSelection([ref])
@@ -270,7 +270,7 @@ test('what moves to another library, leaves its own or loses its file goes on wo
   await until('a component of its own', async () => (await libraryOf(used.old)) === null)
   expect((await selected(screens))?.type).toBe('SYMBOL')
 
-  // the other library takes the place of this one
+  // swap this library for the other one
   await press(screens, 'Libraries')
   await press(screens, 'Preview Kit')
   await press(screens, 'Swap library')
@@ -283,7 +283,8 @@ test('what moves to another library, leaves its own or loses its file goes on wo
   expect(await libraryOf(used.dot)).toBe(icons.fileKey)
   await keyboard.press('Escape')
 
-  // its file is deleted for good: what it gave stays, says where it came from, and can come from elsewhere
+  // After the library's file is deleted, its components still work in other files, name their origin and can be
+  // relinked to another library
   await screens.saved()
   const home = await app.frame('files')
   await app.command('file.open-file-browser')

@@ -14,7 +14,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** With `MIRELO_SHOTS` naming a folder, what the window shows is left there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function look(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -23,7 +23,7 @@ async function look(name: string) {
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 
-/** Two files in a folder of a new organisation. */
+/** Creates an organisation with a folder and two files in it, and returns the keys of the files. */
 const makeFiles = ({ page }: EditorHands) =>
   page.evaluate(async () => {
     const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
@@ -51,7 +51,7 @@ async function publishCard({ page }: EditorHands) {
   return page.evaluate(() => window.__quorixEditor!.source.libraries!.libraryKey)
 }
 
-/** Places the library's card five times, detaches one, and takes that back. */
+/** Inserts five instances of the library's card, detaches one of them, and undoes that. */
 const useCard = ({ page }: EditorHands, library: string) =>
   page.evaluate(async (key) => {
     const { engine, source } = window.__quorixEditor!
@@ -66,14 +66,14 @@ const useCard = ({ page }: EditorHands, library: string) =>
     engine.undo()
   }, library)
 
-test('five cards placed, one detached and that undone: the library’s figures say five and one', async () => {
+test('the library’s analytics count five inserted cards and one detachment that was undone', async () => {
   app = await startAs('Ada', cloud.origin)
   const [kitKey, screensKey] = await makeFiles(await openEditor(app, 'Notes'))
   const library = await publishCard(await openEditor(app, 'Kit', kitKey))
   const screens = await openEditor(app, 'Screens', screensKey)
   await useCard(screens, library)
   await screens.saved()
-  // once its tab is closed, the file tells what it uses
+  // the file reports which library assets it uses when its tab is closed
   await app.window.keyboard.press('Control+w')
   const told = () =>
     (readdirSync(app.userData, { recursive: true }) as string[]).some(
@@ -82,7 +82,7 @@ test('five cards placed, one detached and that undone: the library’s figures s
         readFileSync(join(app.userData, path), 'utf8').includes(screensKey!),
     )
   await until('what the file uses', told)
-  // what was counted goes with the end of the application
+  // quitting sends the counted insertions and detachments to the service
   await app.end('quit')
   app = await app.restart()
 

@@ -14,9 +14,9 @@ import { type EditorHands, openEditor } from './editor.ts'
 import { inkDifference, type Picture } from './ink.ts'
 import { canvasShot, pictureOf } from './shots.ts'
 
-// What other programs don't know must look the same in the copies that they open.
+// Features that other programs don't support must still look the same in the copies that are saved for them.
 
-/** Plugins that draw a poster each. */
+/** Plugins that each draw a test poster. */
 const POSTERS = { Draw: POSTER, Instances: INSTANCES }
 
 let app: Application
@@ -101,7 +101,7 @@ test.each([
   },
 )
 
-test('a file that lacks a picture is saved from the file browser, and says so', async () => {
+test('saving a copy of a file with a missing image from Home reports the missing image', async () => {
   const lost = { type: 'IMAGE', image: { hash: new Uint8Array(20).fill(7) } } as const
   const start = newDocumentMessage()
   const page = start.nodeChanges!.find(({ type }) => type === 'CANVAS')!
@@ -127,7 +127,7 @@ test('a file that lacks a picture is saved from the file browser, and says so', 
   const home = await app.frame('files')
   await home.evaluate((path) => (window.quorix as HomeBridge).files.import({ paths: [path] }), source)
   await app.chooseFiles([copy])
-  // the import said so, too
+  // close the message about missing images, which the import shows, too
   await app.window.getByText('Some images weren’t in the file.').waitFor()
   await app.window.keyboard.press('Escape')
   await (await app.frame('tabbar')).locator('.ds-strip-home').click()

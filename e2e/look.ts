@@ -1,9 +1,9 @@
-/** Opens the application and takes a picture: `npx tsx e2e/look.ts [en|tr] [light|dark] [file]`. */
+/** Starts the application and saves a screenshot: `npx tsx e2e/look.ts [en|tr] [light|dark] [file]`. */
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startApplication } from './application.ts'
 
-// outside the project unless somebody names another place, so that no commit takes it along
+// The default path is outside the project, so that the screenshot can't be committed by mistake
 const [locale = 'en', theme = 'light', path = join(tmpdir(), 'mirelo.png')] = process.argv.slice(2)
 const app = await startApplication({ settings: { locale, theme } })
 await app.frame('tabbar')

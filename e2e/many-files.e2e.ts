@@ -6,7 +6,7 @@ import { openEditor } from './editor.ts'
 import { generatedFiles } from './generated-files.ts'
 import { heaps, INSPECTED } from './heap.ts'
 
-/** Waits until nothing more comes for a while. */
+/** Waits until `count` hasn't changed for 8 s, and returns its value. */
 async function countAtRest(count: () => number): Promise<number> {
   let [last, since] = [count(), Date.now()]
   await until('an end of the changes', async () => {
@@ -18,7 +18,7 @@ async function countAtRest(count: () => number): Promise<number> {
   return last
 }
 
-test('fifty files opened and closed leave no process and no memory behind', async () => {
+test('opening and closing fifty files leaves no processes behind and frees their memory', async () => {
   const { userData, files } = await generatedFiles(50, 200)
   const app = await startApplication({ userData, env: INSPECTED })
   onTestFinished(async () => {
@@ -27,7 +27,7 @@ test('fifty files opened and closed leave no process and no memory behind', asyn
   })
   const spareEditor = () => app.frame('editor')
   await spareEditor()
-  // behind it comes the process for the page after it
+  // after the spare editor page, the application also starts a process for the next one
   const processes = await countAtRest(() => processesOf(userData).length)
   const before = await heaps(app)
 

@@ -1,8 +1,8 @@
-/** Draws a mobile screen by mouse and keys alone, as a designer would: for tests, and for the bench of it. */
+/** Draws a mobile screen with mouse and keyboard alone, as a designer would. Tests and a benchmark use it. */
 import { type Application, until } from './application.ts'
 import { type EditorHands, switchTo } from './editor.ts'
 
-/** Does one thing; the bench measures what it costs. */
+/** Performs one named action. The benchmark passes a function that also measures the time. */
 export type Step = (name: string, input: () => Promise<unknown>) => Promise<unknown>
 type At = readonly [x: number, y: number]
 
@@ -10,7 +10,10 @@ export interface Drawing {
   app: Application
   hands: EditorHands
   step?: Step
-  /** The screen's corner on the canvas, in the frame's pixels; one of them is one unit of the document. */
+  /**
+   * The position of the drawn screen's corner on the canvas, in pixels of the editor's page. One pixel is one unit of
+   * the document.
+   */
   at: At
 }
 
@@ -48,7 +51,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
     for (const letter of words) await step('type', () => keyboard.type(letter))
     await key('Escape')
   }
-  /** Selects what lies at several places of the screen. */
+  /** Selects the layers at several points of the drawn screen. */
   const pick = async (...places: At[]) => {
     for (const [i, place] of places.entries()) await click(place, i > 0 ? 'Shift' : undefined)
   }
@@ -67,7 +70,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
     await step('release row', () => mouse.up())
     if (held) await keyboard.up(held)
   }
-  /** Puts what is selected into a row or a column of its own. */
+  /** Adds auto layout around the selected layers, and names the new frame. */
   const layOut = async (name: string) => {
     await key('Shift+a')
     await rename(name)
@@ -96,10 +99,10 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   await pick([40, 530], [110, 530], [180, 530], [250, 530])
   await layOut('Tabs')
 
-  // ten cards: one is drawn away from the first, the others follow as far apart
+  // Create ten cards: duplicate the first one by dragging, then repeat that with the same distance
   await click([50, 94])
   await keyboard.down('Alt')
-  // at another point: two presses at one are a double click
+  // press at another point than before, because two clicks at the same point are a double click
   await drag([60, 110], [60, 206])
   await keyboard.up('Alt')
   for (let more = 0; more < 8; more++) await key('Control+d')
@@ -107,7 +110,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   await row('Card', 'Shift')
   await layOut('List')
 
-  // a group of button and tabs in front of the list, which runs on below them
+  // group the button and the tabs, and bring the group in front of the list, which continues below it
   await row('Button')
   await row('Tabs', 'Shift')
   await key('Control+g')
@@ -118,7 +121,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   await key('Control+Shift+h')
 }
 
-/** The list goes to another file and comes back from there as a copy. */
+/** Copies the list to another file and from there back to the first one. */
 export async function copyThereAndBack(
   other: EditorHands,
   { app, hands, step = plain }: Omit<Drawing, 'at'>,
@@ -141,7 +144,7 @@ export async function copyThereAndBack(
   await paste(hands, step)
 }
 
-/** Undoes every step of the file, or redoes every one. */
+/** Undoes or redoes all steps of the file. */
 export async function goThroughHistory(
   way: 'undo' | 'redo',
   { app, hands, step = plain }: Omit<Drawing, 'at'>,

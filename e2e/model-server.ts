@@ -3,41 +3,44 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { until } from './application.ts'
 
-/** One answer of a model: pieces of words and calls of tools, or a refusal. */
+/** One response of a model: parts of text and tool calls, or an HTTP error. */
 export interface Reply {
   words?: string[]
-  /** Between its pieces, in ms. */
+  /** The pause between the parts of the text, in ms. */
   pause?: number
   calls?: { name: string; args: object }[]
   refuse?: { status: number; text: string }
-  /** What follows the words waits for it. */
+  /** Everything after the text is sent only when this promise resolves. */
   held?: Promise<unknown>
-  /** Told within the stream. */
+  /** An error message that is sent within the stream. */
   error?: string
   finish?: string
-  /** Says no more, and holds on. */
+  /** After the text the server sends nothing more, but keeps the connection open. */
   silent?: true
 }
 
 /**
- * For an application that is told beforehand where a server will be. Other runs have theirs, and nobody gets one of these
- * by chance: the system gives out higher ones.
+ * Returns a port for tests whose application must know the server's URL in advance. It differs between simultaneous
+ * test runs, and is below the ports that the system assigns automatically.
  */
 export const ownPort = (): number => 20_000 + (process.pid % 12_000)
 
-/** Plays a model server on this computer. It keeps every request. */
+/** A local stand-in for a language model server. It records every request. */
 export class ModelServerStandIn {
   readonly requests: { path: string; key?: string; body?: any }[] = []
-  /** Given one after the other; the last one stays. A function answers what it is asked. */
+  /**
+   * The responses to the next requests, in order. The last one is repeated. A function computes the response from the
+   * request's body.
+   */
   replies: (Reply | ((body: any) => Reply))[] = [{ words: ['Hello'] }]
   models = ['llama3']
-  /** Turns everybody else away. */
+  /** The API key that requests must have, if it is set. Others are refused. */
   key?: string
-  /** Connections that the other side ended. */
+  /** The number of connections that clients have closed early. */
   left = 0
   readonly #server = createServer((request, response) => void this.#answer(request, response))
 
-  /** Another run may have the port for a moment. */
+  /** Starts the server and returns its URL. Waits if another test run is using the port. */
   async start(port = 0): Promise<string> {
     await until(`port ${port}`, async () => {
       const failed = once(this.#server, 'error').then(() => false)

@@ -30,10 +30,10 @@ const probe = (path: string): Probed =>
     ),
   )
 
-/** Busy machines draw slowly. */
+/** Waits until the file exists. Rendering takes long on a busy machine. */
 const arrives = (path: string) => expect.poll(() => existsSync(path), { timeout: 120_000 }).toBe(true)
 
-/** What a file that browsers play shows at the times, as pictures. */
+/** Plays the exported SVG and Lottie files in a browser, and returns a screenshot of each at every time of `TIMES`. */
 async function played(svg: string, lottie: string): Promise<Record<'svg' | 'lottie', string[]>> {
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   const page = await browser.newPage({ viewport: { width: WIDTH, height: HEIGHT } })
@@ -61,7 +61,7 @@ async function played(svg: string, lottie: string): Promise<Record<'svg' | 'lott
   return { svg: moving, lottie: drawn }
 }
 
-test('a timeline leaves in every format, with its sound, and looks the same in each', async () => {
+test('a timeline is exported in every format with its sound, and looks the same in each', async () => {
   needs('ffprobe', 'unzip')
   app = await startApplication()
   const { page } = await openEditor(app, 'Moving')
@@ -71,7 +71,7 @@ test('a timeline leaves in every format, with its sound, and looks the same in e
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   await page.waitForSelector('.timeline')
 
-  // a sound of three seconds, let fall onto the canvas
+  // drop a sound file of three seconds onto the canvas
   await page.evaluate((tone) => {
     const bytes = Uint8Array.from(atob(tone), (letter) => letter.charCodeAt(0))
     const dataTransfer = new DataTransfer()
@@ -140,12 +140,12 @@ test('a timeline leaves in every format, with its sound, and looks the same in e
       },
       [SCENE, TIMES, shots] as const,
     )
-    // edges lie a little otherwise
+    // allow for different antialiasing at edges
     for (const share of differing) expect(share, kind).toBeLessThan(0.008)
   }
 })
 
-test('an export can be called off, isn’t disturbed by edits, lets no other begin, and says what it lacks', async () => {
+test('an export can be cancelled, ignores later edits, prevents a second export, and reports missing media', async () => {
   needs('ffmpeg')
   app = await startApplication()
   const editor = await openEditor(app, 'Moving')
@@ -165,7 +165,8 @@ test('an export can be called off, isn’t disturbed by edits, lets no other beg
   await started.waitFor({ state: 'detached' })
   expect(existsSync(film)).toBe(false)
 
-  // a sound at the start, one from the third second on, and one that is none; a picture that nobody has
+  // Add a sound at the start, one that starts after three seconds and one that is damaged, and an image whose file is
+  // missing
   await page.evaluate(
     async ([root, tone]) => {
       const { engine, source } = window.__quorixEditor!
@@ -200,11 +201,11 @@ test('an export can be called off, isn’t disturbed by edits, lets no other beg
   await hands.select([SCENE])
   await go.click()
   await page.getByText('An animation is already being exported').waitFor()
-  // each message makes room for the next within a second
+  // the toasts replace each other within a second, so wait for all of them at once
   const told = ['Saved film.mp4', 'Broken can’t be played', /An image couldn't be loaded and is missing/]
   await Promise.all(told.map((text) => page.getByText(text).waitFor()))
   await arrives(film)
-  // the last frame's ground is still light
+  // the background of the last frame is still light, since edits during the export don't affect it
   const pixel = execFileSync('ffmpeg', [
     ...['-v', 'error', '-sseof', '-0.1', '-i', film, '-frames:v', '1'],
     ...['-vf', 'crop=2:2:4:4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],

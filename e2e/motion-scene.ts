@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { layer } from './panel.ts'
 
-/** A design of five seconds with something of every kind that formats of motion have to say. */
+/** A test animation of five seconds. It contains every kind of animation that export formats have to support. */
 
 type Fields = Record<string, unknown>
 
@@ -65,7 +65,7 @@ const LAYERS = [
     strokeAlign: 'CENTER',
   }),
   put('9:11', SCENE, [240, 200, 50, 40], { fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
-  // what is in these goes on moving, whatever lies over them
+  // layers whose children continue to move while the effects of the layer apply
   put('9:12', SCENE, [310, 205, 70, 45], { type: 'FRAME', fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
   put('9:121', '9:12', [5, 5, 30, 20], { fillPaints: solid(0.95, 0.6, 0.1) }),
   put('9:122', '9:12', [15, 15, 30, 20], { fillPaints: solid(0.2, 0.8, 0.9), blendMode: 'MULTIPLY' }),
@@ -123,7 +123,7 @@ export async function makeScene(
   )
 }
 
-/** A tone for so long, as a sound file. */
+/** Returns a WAV file with a tone of this duration. */
 export function toneFile(seconds: number): Buffer {
   const rate = 44_100
   const bytes = Buffer.alloc(44 + seconds * rate * 2)

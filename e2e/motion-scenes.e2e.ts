@@ -20,7 +20,10 @@ async function openMotion() {
   return { page, hands, mode }
 }
 
-/** What the canvas shows of a design, as a hash. With the selection for what goes when others are selected, as an easing. */
+/**
+ * Returns a hash of a design's image on the canvas. `withSelection` keeps the selection, for tests of controls that
+ * close when the selection changes, such as the easing editor.
+ */
 const pictureOf = (page: Page, design: string, withSelection = false) =>
   page.evaluate(
     async ([root, isSelected]) => {
@@ -55,7 +58,7 @@ const bytes = (page: Page) =>
     return btoa(String.fromCharCode(...new Uint8Array(await crypto.subtle.digest('SHA-1', all))))
   })
 
-test('Space plays the logo, and nothing of that is in the document', async () => {
+test('Space plays the animated logo without changing the document', async () => {
   const { page, mode } = await openMotion()
   const root = await page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -66,7 +69,7 @@ test('Space plays the logo, and nothing of that is in the document', async () =>
   const playhead = () => page.evaluate(() => window.__quorixEditor!.ui.get().motion!.timeUs)
   await page.keyboard.press('Space')
   const seen = new Set<number>()
-  // it comes round, and begins again
+  // wait until the animation has started again from the beginning
   let [last, turns] = [0, 0]
   await expect
     .poll(
@@ -107,7 +110,7 @@ const CARDS = [
   layer(OTHER, 'b', 120, 10, { parentIndex: { guid: GROUP, position: 'b' }, name: 'Other' }),
 ]
 
-test('what is done at a time is a keyframe there, and each of it one undo', async () => {
+test('edits at a time of the timeline create keyframes there, each in one undo step', async () => {
   const { page, hands, mode } = await openMotion()
   await hands.make(CARDS, [CARD])
   const stored = await bytes(page)
@@ -147,7 +150,7 @@ test('what is done at a time is a keyframe there, and each of it one undo', asyn
   await seek(page, '1s')
   expect(await pictureOf(page, DESIGN)).toBe(left)
 
-  // without automatic keyframes it is the design that changes
+  // with automatic keyframes off, changes apply to the design itself
   await page.getByRole('button', { name: 'Auto-keyframe' }).click()
   await page.keyboard.press('Control+g')
   const labels: string[] = []
@@ -155,14 +158,14 @@ test('what is done at a time is a keyframe there, and each of it one undo', asyn
     labels.push(await hands.undo())
   expect(labels.length).toBeLessThan(9)
   await mode('Design')
-  // making the layers was the first step
+  // the first undo step was the creation of the layers, so redo it
   await page.evaluate(() => window.__quorixEditor!.engine.redo())
   expect(await bytes(page)).toBe(stored)
 })
 
 const [TITLES, TEXT] = ['9:1', '9:2']
 
-test('a text comes in by words, goes, and comes again', async () => {
+test('a text enters word by word, exits and enters again', async () => {
   const { page, hands, mode } = await openMotion()
   const text = {
     type: 'TEXT',
@@ -201,11 +204,11 @@ test('a text comes in by words, goes, and comes again', async () => {
     return pictures
   }
   const [gone, coming, there, going, away, back] = await all()
-  // it is there once it came, and nowhere between going and coming again
+  // The text is complete after its entrance, and invisible after its exit until it enters again
   expect([away, back]).toEqual([gone, there])
   expect(new Set([gone, coming, there, going]).size).toBe(4)
 
-  // the first clip for twice as long: one step, and at a quarter of a second less of it is there
+  // Make the first clip twice as long, in one undo step. At a quarter of a second, less of the text is then visible
   const clip = page.locator('.timeline-clip').first()
   const end = (await clip.boundingBox())!
   await page.mouse.move(end.x + end.width - 2, end.y + end.height / 2)
@@ -222,7 +225,7 @@ test('a text comes in by words, goes, and comes again', async () => {
 const [ROW, MAIN, DOT] = ['9:1', '8:1', '8:2']
 const BADGES = ['9:2', '9:3', '9:4', '9:5']
 
-test('instances of an animated component play in their design, each in its own time', async () => {
+test('instances of an animated component play in their design, each with its own offset', async () => {
   const { page, hands, mode } = await openMotion()
   const row = {
     type: 'FRAME',
@@ -268,7 +271,7 @@ test('instances of an animated component play in their design, each in its own t
       keys(dot, 'TRANSLATION_X', [0, 0], [1, 40])
       for (const [i, node] of badges.slice(0, 3).entries())
         engine.runMotionCommand('MOTION_SET_INSTANCE_OFFSET', { node, offsetUs: i * 500_000 })
-      // the design itself doesn't move, but what lies in it does
+      // the design itself isn't animated, but the layers in it are
       keys(badges[0]!, 'OPACITY', [0, 1], [1, 0.5])
     },
     [DOT, ROW, BADGES] as const,
@@ -296,7 +299,7 @@ test('instances of an animated component play in their design, each in its own t
   expect((await hands.node(BADGES[1]!)).type).toBe('FRAME')
   expect(await pictureOf(page, ROW)).toBe(before)
 
-  // all follow what changes in the component meanwhile
+  // all instances show a change of the component at once
   await page.evaluate((dot) => {
     const { engine } = window.__quorixEditor!
     engine.setProps([dot], { size: { x: 10, y: 10 } } as never)
@@ -304,7 +307,7 @@ test('instances of an animated component play in their design, each in its own t
   expect(await pictureOf(page, ROW)).not.toBe(before)
 })
 
-test('the way between two keyframes is a curve that a hand draws, a spring or a variable, one step each', async () => {
+test('the easing between two keyframes can be a custom curve, a spring or a variable, each in one undo step', async () => {
   const { page, hands, mode } = await openMotion()
   await mode('Motion')
   const shown = async () => {
@@ -352,13 +355,13 @@ test('the way between two keyframes is a curve that a hand draws, a spring or a 
   await page.locator('[role^=menuitem]', { hasText: 'step' }).click()
   pictures.push(await shown())
   expect(new Set(pictures).size).toBe(4)
-  // back through them: each step was one
+  // each undo restores the previous easing
   await hands.undo()
   await hands.undo()
   await hands.undo()
   expect(await shown()).toBe(pictures[2])
 
-  // the easing becomes a variable, and the way looks the same
+  // saving the easing as a variable doesn't change the animation
   await easing.locator('.easing-current').click()
   await page.getByRole('button', { name: 'New variable', exact: true }).click()
   await easing.locator('.easing-current').waitFor({ state: 'detached' })
@@ -367,7 +370,7 @@ test('the way between two keyframes is a curve that a hand draws, a spring or a 
   await easing.locator('.easing-current').waitFor()
 })
 
-test('keys mean what is selected in the timeline, and Escape calls a drag off', async () => {
+test('shortcuts apply to selected keyframes, and Escape cancels a drag', async () => {
   const { page, hands, mode } = await openMotion()
   await hands.make(CARDS, [CARD])
   await page.evaluate((node) => {
@@ -389,14 +392,14 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
   const key = (at: number) => page.locator('.timeline-diamond').nth(at)
   const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
 
-  // a time typed in between gives the keyboard back to the canvas
+  // after a time has been typed, shortcuts apply to the timeline again
   await key(0).click()
   await page.keyboard.press('Control+c')
   await seek(page, '1200')
   await page.keyboard.press('Control+v')
   await expect.poll(times).toEqual([500, 1200, 2000])
   await seek(page, '300')
-  // the key is held, and repeats itself
+  // holding the key repeats it, but only the selected keyframe may be deleted
   await page.keyboard.down('Delete')
   await page.keyboard.down('Delete')
   await page.keyboard.up('Delete')
@@ -413,7 +416,7 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
   await page.mouse.up()
   expect([await times(), await steps()]).toEqual([[500, 2000], label])
 
-  // the playhead stays in a timeline that becomes shorter
+  // when the timeline gets shorter, the playhead moves to its new end
   await seek(page, '4400')
   const end = (await page.locator('.timeline-end-handle').boundingBox())!
   await page.mouse.move(end.x + end.width / 2, end.y + end.height / 2)
@@ -427,7 +430,7 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
   expect(length).toBeLessThan(4_000_000)
   expect(shown).toBe(length)
 
-  // whoever takes something on the canvas means that
+  // a click on the canvas deselects the keyframes
   await key(0).click()
   await page
     .locator('.editor-canvas, canvas')
@@ -435,7 +438,7 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
     .click({ position: { x: 400, y: 300 } })
   expect(await page.evaluate(() => window.__quorixEditor!.ui.get().motion!.selectedKeyframes)).toEqual([])
 
-  // and so does whoever takes another layer in the list
+  // selecting another layer in the list also deselects the keyframes, so Delete removes the layer
   await key(0).click()
   await hands.select([OTHER])
   expect(await page.evaluate(() => window.__quorixEditor!.ui.get().motion!.selectedKeyframes)).toEqual([])

@@ -39,7 +39,7 @@ const LAYERS = [
   layer('8:2', 'a', 0, 10, { parentIndex: { guid: BADGE, position: 'a' }, size: { x: 20, y: 20 } }),
 ]
 
-/** The canvas's pixels around the frame at a time of its timeline, as one text. */
+/** Returns the canvas's pixels around the frame at a time of its timeline, as a string. */
 const pictureAt = ({ page }: EditorHands, timeUs: number) =>
   page.evaluate(
     async ([time, frame]) => {
@@ -60,7 +60,7 @@ const pictureAt = ({ page }: EditorHands, timeUs: number) =>
     [timeUs, FRAME] as const,
   )
 
-test('a design moves as it was told to, also when its file is opened again, and each undo takes one thing back', async () => {
+test('a design is animated and plays the same after reopening, and each undo reverts one edit', async () => {
   app = await startApplication()
   let editor = await openEditor(app, 'Moving')
   const { page } = editor
@@ -75,7 +75,7 @@ test('a design moves as it was told to, also when its file is opened again, and 
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   await page.waitForSelector('.timeline')
 
-  // a style is tried while the mouse rests on it, and nobody else hears of that
+  // pointing at an animation style previews it, which must not change the document
   const steps = await undoLabel()
   await page.evaluate(() => {
     const heard = ((window as unknown as { heard: string[] }).heard = [] as string[])
@@ -91,7 +91,7 @@ test('a design moves as it was told to, also when its file is opened again, and 
   await expect.poll(heard).toEqual(['Apply animation style'])
   expect(await page.locator('.motion-clip').count()).toBe(2)
 
-  // three keyframes of a fill, made by changing it at a time
+  // create three keyframes by changing the fill at three times
   await hands.select([CARD])
   await page.getByRole('button', { name: 'Auto-keyframe' }).click()
   const time = page.getByRole('textbox', { name: 'Playhead' })
@@ -107,7 +107,7 @@ test('a design moves as it was told to, also when its file is opened again, and 
   await expect.poll(() => rows('Fill').locator('.timeline-diamond').count()).toBe(3)
   await page.getByRole('button', { name: 'Auto-keyframe' }).click()
 
-  // the middle one goes where the hand puts it, in one step
+  // dragging the middle keyframe is one undo step
   const key = rows('Fill').locator('.timeline-diamond').nth(1)
   const box = (await key.boundingBox())!
   await mouse.move(box.x + 8, box.y + 12)
@@ -119,7 +119,7 @@ test('a design moves as it was told to, also when its file is opened again, and 
   await keyboard.press('Control+z')
   await expect.poll(async () => Math.round((await key.boundingBox())!.x)).toBe(Math.round(box.x))
 
-  // a layer that is dragged while the timeline plays gets one keyframe, and playing ends
+  // dragging a layer during playback creates one keyframe and stops the playback
   await page.evaluate((card) => {
     const { engine } = window.__quorixEditor!
     engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
@@ -145,10 +145,10 @@ test('a design moves as it was told to, also when its file is opened again, and 
   await expect.poll(() => rows('Position').locator('.timeline-diamond').count()).toBe(2)
   await hands.undo()
   await hands.undo()
-  // nothing is outlined beneath it in the pictures that follow
+  // move the pointer away from the layers, so that the next screenshots contain no highlighted layer
   await time.hover()
 
-  // an animated component, used twice at different times
+  // animate a component and insert two instances with different offsets
   await page.evaluate(
     ([[first, second], second1]) => {
       const { engine } = window.__quorixEditor!
@@ -182,7 +182,7 @@ test('a design moves as it was told to, also when its file is opened again, and 
   expect(after).toEqual(before)
   await switchTo(app, 'Moving', editor)
 
-  // among posts the timeline is worked in as well
+  // the timeline can also be edited in the Social mode
   const { page: posts } = editor
   await posts.locator('.ds-toolbar [aria-label="Social"]').click()
   await posts.evaluate((card) => window.__quorixEditor!.engine.setSelection([card]), CARD)

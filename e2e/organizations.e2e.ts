@@ -22,7 +22,7 @@ const space = async (app: Application, name: string) => {
 const shown = async (app: Application, name: string) =>
   (await homeOf(app)).getByRole('option', { name }).waitFor()
 
-test('people of an organisation share its folders and files, also while the service is gone', async () => {
+test('members of an organisation share its folders and files, also while the service is unavailable', async () => {
   ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
   let home = await homeOf(ada)
   await ada.command('file.new')
@@ -30,7 +30,7 @@ test('people of an organisation share its folders and files, also while the serv
   await ada.window.keyboard.press('Control+w')
   await until('Home', async () => (await ada.state()).windows[0].state.tabs.length === 0)
 
-  // Ada makes an organisation with a team, a folder and Ben
+  // Ada creates an organisation with a team and a folder, and invites Ben
   home = await homeOf(ada)
   for (const name of ['First try', 'Studio']) {
     await home.locator('.home-space').click()
@@ -54,7 +54,7 @@ test('people of an organisation share its folders and files, also while the serv
   await home.getByRole('button', { name: 'Invite' }).click()
   await home.getByText('ben@example.com', { exact: true }).waitFor()
 
-  // Ben is there already when her own file comes in
+  // Ben already sees the organisation when Ada adds her own file
   const his = await homeOf(ben)
   await expect
     .poll(async () => {
@@ -81,7 +81,7 @@ test('people of an organisation share its folders and files, also while the serv
   await ben.window.keyboard.press('Control+w')
   await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
 
-  // without the service his Home still shows it, after a restart too
+  // without the service Ben's Home still lists the folder, also after a restart
   await cloud.kill()
   await ben.end('quit')
   ben = await ben.restart()
@@ -89,7 +89,7 @@ test('people of an organisation share its folders and files, also while the serv
   await shown(ben, 'Spring')
   await shown(ben, 'Untitled')
 
-  // what moves elsewhere moves here
+  // when Ada moves a file, it also moves in Ben's open list
   await cloud.start()
   await space(ada, 'Studio')
   await home.getByRole('option', { name: 'Untitled' }).click({ button: 'right' })
@@ -100,7 +100,7 @@ test('people of an organisation share its folders and files, also while the serv
   await bens.getByRole('option', { name: 'Archive' }).dblclick()
   await shown(ben, 'Untitled')
 
-  // an open draft goes to the same places, and on being edited
+  // an open draft can be moved to the same folders while it is being edited
   const poster = await openEditor(ada, 'Poster')
   await poster.page.getByRole('button', { name: 'Edit file menu' }).click()
   await poster.page.getByRole('menuitem', { name: 'Move to folder…' }).click()
@@ -112,7 +112,7 @@ test('people of an organisation share its folders and files, also while the serv
   await ada.window.keyboard.press('Control+w')
   await until('Home again', async () => (await ada.state()).windows[0].state.tabs.length === 0)
 
-  // a rule of the organisation stands before its pages at once, until each of them agrees
+  // a new policy covers the organisation's pages at once, until each user has accepted it
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   await press('Admin')
   await home.getByRole('tab', { name: 'Settings' }).click()
@@ -127,7 +127,8 @@ test('people of an organisation share its folders and files, also while the serv
   await bens.getByRole('button', { name: 'Agree' }).click()
   await shown(ben, 'Untitled')
 
-  // who made it goes on in the console: invited to a team he is a guest; to be a member he is asked, and says yes
+  // The admin continues in the console. Ben is a guest, since he was only invited to a team. To become a member he must
+  // accept an invitation
   await home.locator('.ds-scrim').press('Escape')
   await home.getByRole('tab', { name: 'People', exact: true }).click()
   const row = home.locator('[data-row]', { hasText: 'ben@example.com' })

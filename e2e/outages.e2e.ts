@@ -8,10 +8,10 @@ import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
 
-// Two people in one file, and all that may go wrong between them. Each test begins where the one before ended, and ends
-// with the same document on both screens.
+// Two users edit one file while connections and processes fail. Each test continues where the previous one ended, and
+// ends with the same document on both sides.
 
-/** The network between one person and the service. */
+/** A proxy between one user and the service, which can cut the connection. */
 class Line {
   readonly #sockets = new Set<Socket>()
   #isCut = false
@@ -63,7 +63,7 @@ const dev = (path: string, body: object) =>
 beforeAll(async () => {
   await cloud.start()
   await line.open(cloud.origin)
-  // nobody's clock is right: the service is an hour behind, Ben a day ahead
+  // No clock is right: the service is an hour behind, and Ben's application is a day ahead
   await dev('clock', { ahead: -3_600_000 })
   const clock = join(bensBrowser.folder, 'clock.cjs')
   writeFileSync(
@@ -99,12 +99,13 @@ const names = ({ page }: EditorHands) =>
       .sort()
   })
 
-/** Draws a rectangle by hand and names it. */
+/** Draws a rectangle with the mouse and names it. */
 async function draw(app: Application, editor: EditorHands, name: string, at: [number, number]) {
   await app.window.keyboard.press('r')
   await editor.drag(at, [at[0] + 40, at[1] + 30])
   await rename(editor, name)
-  // what a busy machine didn't let the hand draw isn't lost on its way
+  // make sure that the rectangle was drawn, since a busy machine can miss the drag, which isn't the fault that these
+  // tests look for
   expect(await names(editor)).toContain(name.slice(0, 20).trim())
 }
 const rename = ({ page }: EditorHands, name: string) =>
@@ -120,11 +121,11 @@ async function agreeOn(...expected: string[]) {
   await expect.poll(areAlike, patience).toBe(true)
 }
 
-test('a service that dies again and again takes no stroke with it', async () => {
+test('repeated crashes of the service lose no change', async () => {
   const drawn: string[] = []
   for (let round = 0; round < 3; round++) {
     const y = 250 + round * 60
-    // one of them dies with the stroke stored and nobody told
+    // in one round the service crashes after it has stored a change, but before it has confirmed it to anybody
     if (round === 1) await dev('fault', { dieUntold: true })
     await draw(ada, first, `A${round}`, [400, y])
     await cloud.kill()
@@ -133,14 +134,14 @@ test('a service that dies again and again takes no stroke with it', async () => 
     await cloud.start()
   }
   await dev('clock', { ahead: -3_600_000 })
-  // deleted and brought back while the other draws
+  // Ada deletes a layer and restores it while Ben draws
   await ada.window.keyboard.press('Delete')
   await draw(ben, second, 'C', [700, 250])
   await ada.window.keyboard.press('Control+z')
   await agreeOn(...drawn, 'C')
 })
 
-test('who was cut off catches up, whoever changed what meanwhile', async () => {
+test('after an interrupted connection both users get each other’s changes', async () => {
   const before = await names(first)
   await draw(ada, first, 'Both', [400, 480])
   await agreeOn(...before, 'Both')
@@ -155,14 +156,14 @@ test('who was cut off catches up, whoever changed what meanwhile', async () => {
   await draw(ben, second, 'Offline', [600, 480])
   await draw(ada, first, 'Online', [700, 480])
   line.cut(false)
-  // the change that reached the room last counts for everybody
+  // if both changed the same value, the change that reached the service last wins
   await agreeOn(...before, 'By Ben', 'Offline', 'Online')
 })
 
-test('with its disk full the service loses nothing, and takes all of it once there is room', async () => {
+test('while its disk is full the service loses nothing, and stores everything when there is space again', async () => {
   const before = await names(first)
   await dev('fault', { full: true })
-  // more than what is left in the database
+  // a change that is larger than the remaining space on the disk
   await draw(ada, first, 'Waits'.padEnd(500_000), [400, 540])
   await draw(ben, second, 'Waits too', [600, 540])
   await second.page.waitForTimeout(2000)
@@ -171,7 +172,7 @@ test('with its disk full the service loses nothing, and takes all of it once the
   await agreeOn(...before, 'Waits', 'Waits too')
 })
 
-test('a colleague’s letters stand once, though the application is killed while they come', async () => {
+test('a colleague’s text appears exactly once, although the application is killed while it arrives', async () => {
   const textOf = ({ page }: EditorHands) =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
@@ -200,7 +201,7 @@ test('a colleague’s letters stand once, though the application is killed while
       line.cut(false)
     }
     const typing = keyboard.type(`, ${round} `.repeat(6), { delay: 60 })
-    // until something of it came, and a little longer
+    // wait until the other user has received part of the text
     await expect.poll(async () => (await textOf(second)).words, patience).toContain(round)
     process.kill((await ben.state()).store.pid, 'SIGKILL')
     await ben.end('kill')
@@ -218,7 +219,7 @@ test('a colleague’s letters stand once, though the application is killed while
   expect(name).toBe(words!.slice(0, 40).trim())
 })
 
-test('a session that is revoked in the middle of a stroke loses none', async () => {
+test('revoking a session in the middle of a drag loses no changes', async () => {
   const before = await names(first)
   const ask = async (method: string, path: string, token: string) =>
     (await fetch(cloud.origin + path, { method, headers: { authorization: `Bearer ${token}` } })).json()

@@ -9,7 +9,8 @@ import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { CloudProcess, ownBrowser, shareByLink } from './people.ts'
 
-// Outside programs ask the service about a shared file; an editor answers, or one that nobody sees.
+// Other programs request data of a shared file from the service. An open editor responds, or one that the owner's
+// application opens invisibly.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 const browser = ownBrowser()
@@ -19,7 +20,7 @@ let link: string
 beforeAll(async () => {
   await cloud.start()
   ada = await startApplication({ env: browser.env })
-  // she logs in on the way
+  // sharing the file by link also logs Ada in
   editor = await openEditor(ada, 'Plan')
   link = await shareByLink(ada, editor, browser, cloud.origin)
 })
@@ -43,7 +44,7 @@ async function tokenOf(email: string): Promise<string> {
   return (await send('/me/tokens', { description: 'Reports', scopes, expiresInDays: 1 }, token)).token
 }
 
-/** 100 by 60. */
+/** Draws a rectangle of 100 × 60 named "Card", and returns its id. */
 async function drawCard(): Promise<string> {
   await ada.window.keyboard.press('r')
   await editor.drag([400, 300], [500, 360])
@@ -55,7 +56,7 @@ async function drawCard(): Promise<string> {
   })
 }
 
-test('outside programs read a file and change its variables, also while nobody has it open', async () => {
+test('other programs read a file and change its variables, also while nobody has it open', async () => {
   const made = await editor.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const collection = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Brand' }).created[0]!
@@ -74,7 +75,7 @@ test('outside programs read a file and change its variables, also while nobody h
     return { status: answer.status, json: await answer.json() }
   }
 
-  // the open editor answers
+  // while the file is open, its editor responds
   const { json: file } = await ask(`files/${key}`)
   const [page] = file.document.children
   expect(page.children).toMatchObject([
@@ -82,7 +83,7 @@ test('outside programs read a file and change its variables, also while nobody h
   ])
   const value = { r: 0, g: 0, b: 1, a: 1 }
   const change = { variableModeValues: [{ variableId: made.variable, modeId: made.mode, value }] }
-  // a store that is started anew finds it again
+  // after the store process has been restarted, it must find the open editor again
   process.kill((await ada.state()).store.pid, 'SIGKILL')
   await until('its answer', async () => (await ask(`files/${key}/variables`, change)).status === 200)
   const blue = () =>
@@ -94,12 +95,12 @@ test('outside programs read a file and change its variables, also while nobody h
   expect(await blue()).toMatchObject(value)
   const circle = { ...change.variableModeValues[0], value: { type: 'VARIABLE_ALIAS', id: made.variable } }
   expect((await ask(`files/${key}/variables`, { variableModeValues: [circle] })).status).toBe(400)
-  // one step of whoever sits there takes it back
+  // the user can undo the other program's change in one step
   await editor.click(700, 600)
   await ada.window.keyboard.press('Control+z')
   await expect.poll(blue).not.toMatchObject(value)
 
-  // nobody has it open: the owner's computer opens it unseen
+  // nobody has the file open, so the owner's application opens it invisibly
   await editor.saved()
   await ada.window.keyboard.press('Control+w')
   await until('the closed tab', async () => (await ada.state()).windows[0].state.tabs.length === 0)
@@ -111,7 +112,7 @@ test('outside programs read a file and change its variables, also while nobody h
   expect(Object.values(local.meta.variables)).toMatchObject([{ name: 'blue', resolvedType: 'COLOR' }])
   expect((await ada.state()).windows[0].state.tabs).toEqual([])
 
-  // the unseen editor lets go of the file when its owner opens it, and what it changed is answered as done
+  // When the owner opens the file, the invisible editor closes. The change that it was making must still be confirmed
   const [collection] = Object.keys(local.meta.variableCollections)
   const sky = { action: 'CREATE', name: 'sky', variableCollectionId: collection, resolvedType: 'COLOR' }
   const home = await ada.frame('files')
@@ -127,7 +128,7 @@ test('outside programs read a file and change its variables, also while nobody h
   expect(names).toEqual(status === 200 ? ['blue', 'sky'] : ['blue'])
 })
 
-test('a preview opens for anybody: at its address, and from one file without any network', async () => {
+test('a preview opens for everybody at its URL, and as a single file without a network', async () => {
   editor = await openEditor(ada, 'Shop')
   await drawCard()
   const { page } = editor

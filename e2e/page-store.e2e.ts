@@ -74,7 +74,7 @@ const draw = (page: Page, key: string, count: number, size = 10) =>
     [key, count, size] as const,
   )
 
-test('two tabs share one workspace: one draws, one watches, and both are there after a reload', async () => {
+test('two browser tabs share one workspace: one draws, the other follows, and a reload keeps everything', async () => {
   const context = await browser.newContext()
   const [first, second] = await Promise.all([tab(context), tab(context)])
   const names = (page: Page) =>

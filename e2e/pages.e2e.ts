@@ -1,4 +1,4 @@
-/** What pages and the browser around them do to each other. */
+/** Tests how the application's pages and the browser around them interact. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -29,7 +29,9 @@ async function openFile(home: Frame, name: string): Promise<Frame> {
   return app.frame(`//${view.view}.`)
 }
 
-/** A page of our own making, so that the real one's keys and handlers stay out. */
+/**
+ * Replaces the page's content with simple HTML, so that the application's own shortcuts and handlers don't interfere.
+ */
 const show = (frame: Frame, html: string) =>
   frame.evaluate((text) => {
     document.body.innerHTML = text
@@ -43,7 +45,7 @@ async function menu(...path: string[]) {
   await item(path.at(-1)!).click()
 }
 
-test('the Edit menu works in the field that has the keyboard', async () => {
+test('the Edit menu works in the focused text field', async () => {
   const home = await start()
   await show(home, '<input id="field" value="twice">')
   const field = home.locator('#field')
@@ -59,7 +61,7 @@ test('the Edit menu works in the field that has the keyboard', async () => {
   await until('the old text', async () => (await field.inputValue()) === 'twice')
 })
 
-test('an editor draws into one preview window, which goes with its page', async () => {
+test('an editor has one preview window, which closes with its page', async () => {
   const home = await start()
   const page = await openFile(home, 'Poster')
   const previews = () =>
@@ -82,7 +84,7 @@ test('an editor draws into one preview window, which goes with its page', async 
   await until('no preview', () => previews().length === 0)
 })
 
-test('an older browser gets the same: a process and shared memory for each view, and a preview', async () => {
+test('an older browser also gets a process and shared memory for each view, and a preview', async () => {
   const older = join(mkdtempSync(join(tmpdir(), 'mirelo-older-')), 'browser')
   onTestFinished(() => rmSync(dirname(older), { recursive: true }))
   const script = `#!/bin/sh\nexec '${findBrowser()}' "$@" --disable-features=DocumentIsolationPolicy\n`
@@ -111,7 +113,7 @@ test('an older browser gets the same: a process and shared memory for each view,
   await until('no preview', () => previews() === 0)
 })
 
-test('a picked file tells main its place on the disk, and pages only through main', async () => {
+test('the main process knows the path of a chosen file, and pages get it only from there', async () => {
   const home = await start()
   await show(home, '<input id="file" type="file">')
   const path = join(app.userData, 'picked ü.fig')
@@ -140,7 +142,7 @@ test('a picked file tells main its place on the disk, and pages only through mai
   expect(answer).toBe(path)
 })
 
-test('a new editor page whose workers don’t start gets its file and its engine by itself', async () => {
+test('a new editor page whose workers don’t start loads its file and engine itself', async () => {
   app = await startApplication({ env: { QUORIX_DISABLE_SPARE: '1' } })
   const refused: string[] = []
   await app.window.context().route('**/_shell/*.js', (route) => {
@@ -152,7 +154,7 @@ test('a new editor page whose workers don’t start gets its file and its engine
   expect(refused).toHaveLength(2)
 })
 
-/** An editor with a field that has the keyboard, and "before " typed into it. */
+/** Opens an editor with an additional text field, which has the focus and contains "before ". */
 async function pageWithField(): Promise<Frame> {
   const page = await openFile(await start(), 'Poster')
   await page.waitForFunction(() => window.__quorixEditor)
@@ -188,19 +190,22 @@ test.each([
     await app.command('window.next-tab')
     await app.window.waitForFunction(() => document.activeElement?.getAttribute('title') === 'Canvas')
   }
-  // a key's press isn't answered before the page has taken it
+  // the driver waits until the blocked page has received each key, so send the keys without waiting
   await Promise.all([busy, ...[...'busy '].map((key) => keyboard.down(key))])
   await keyboard.type('after')
   expect(await page.locator('#field').inputValue()).toBe('before busy after')
 })
 
-/** Main asks a page every few seconds and gives it time to answer: a hang shows after twelve at the latest. */
+/**
+ * How long it takes until the application notices that a page hangs, in ms. The main process checks every few seconds,
+ * and notices it after 12 s at the latest.
+ */
 const HANG_MS = 14_000
 
-test('letters stay whole while a page behind takes the focus, and while their own page ends its loading', async () => {
+test('typed text is complete although a page behind takes the focus or the own page is still loading', async () => {
   const page = await pageWithField()
   const home = await app.frame('files')
-  // where much else runs, the window pauses before it gives the keyboard on
+  // simulates a busy machine, on which the window pauses while it passes on the focus
   await app.window.evaluate(() => {
     const { blur } = HTMLElement.prototype
     HTMLElement.prototype.blur = function () {
@@ -223,7 +228,7 @@ test('letters stay whole while a page behind takes the focus, and while their ow
   await home.waitForFunction(() => document.hasFocus() && document.activeElement?.matches('button'))
 })
 
-test('a page that has hung gets the keyboard back when its question goes', async () => {
+test('a page that was hanging gets the focus back when the warning about it closes', async () => {
   const page = await pageWithField()
   const question = app.window.getByText('“Poster” isn’t responding.')
   await Promise.all([block(page, HANG_MS), question.waitFor()])
@@ -232,7 +237,7 @@ test('a page that has hung gets the keyboard back when its question goes', async
   expect(await page.locator('#field').inputValue()).toBe('before after')
 })
 
-test('a page that hangs loses neither the keyboard nor its question', async () => {
+test('while a page hangs, shortcuts still work and the user can wait for it', async () => {
   const home = await start()
   const page = await openFile(home, 'Poster')
   const busy = block(page, HANG_MS)
@@ -244,7 +249,7 @@ test('a page that hangs loses neither the keyboard nor its question', async () =
   await until('the page', async () => (await app.state()).windows[0].state.tabs[0].status === 'ready')
 })
 
-test('the browser keeps its zoom, and links leave the application', async () => {
+test('shortcuts don’t zoom the browser, and links open outside the application', async () => {
   const home = await start()
   await show(home, '<a id="link" href="https://example.test/">out</a><div style="height: 300px"></div>')
   const ratio = () => home.evaluate(() => devicePixelRatio)

@@ -11,7 +11,7 @@ afterAll(() => app?.stop())
 
 const swatch = '[data-paints="fillPaints"] .ds-color-swatch'
 
-test('a gradient dragged on the canvas moves in the picker, and what the picker changes shows on the canvas', async () => {
+test('changes to a gradient on the canvas appear in the picker, and the other way round', async () => {
   const editor = await openEditor(app, 'Gradient')
   const { page } = editor
   const [star] = await draw(editor, [
@@ -22,7 +22,8 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   const paint = async () => (await read(page, star!))?.fillPaints?.[0]
   expect((await paint())?.type).toBe('GRADIENT_LINEAR')
 
-  // its line runs down the middle: a press on it adds a stop, which the picker lists and selects
+  // The gradient's line runs down the middle of the layer. Pressing on it adds a stop, which the picker also shows and
+  // selects
   const stops = page.locator('.ds-stop[aria-label^="Stop at"]')
   const shown = () =>
     stops.evaluateAll((buttons) => buttons.map((button) => button.getAttribute('aria-label')))
@@ -32,7 +33,7 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   expect((await paint())?.stops?.[1]?.position).toBeCloseTo(0.75, 2)
   expect(await page.locator('.ds-stop[aria-pressed="true"]').getAttribute('aria-label')).toBe('Stop at 75%')
 
-  // the end of the line is dragged away: the picker stays open, its gradient is the layer's
+  // dragging the end of the gradient's line keeps the picker open and changes the layer's gradient
   const { transform } = (await paint()) ?? {}
   await editor.drag([400, 300], [500, 300])
   expect((await paint())?.transform).not.toEqual(transform)
@@ -40,14 +41,14 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   await undo(page)
   expect((await paint())?.transform).toEqual(transform)
 
-  // four quarters are a whole turn
+  // four rotations by 90° give the original gradient
   const rotate = page.getByRole('button', { name: 'Rotate 90°' })
   await rotate.click()
   expect((await paint())?.transform).not.toEqual(transform)
   for (let i = 0; i < 3; i++) await rotate.click()
   expect((await paint())?.transform).toEqual(transform)
 
-  // Escape gives up what is typed or dragged, not the picker; there it takes another press
+  // Escape first cancels typing or dragging, and only the next press closes the picker
   const position = page.locator('.ds-picker').getByRole('textbox', { name: 'Position' }).first()
   await position.fill('7')
   await position.press('Escape')
@@ -65,7 +66,7 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   expect(await page.locator('.ds-picker').count()).toBe(0)
 })
 
-test('the colour of 200 icons changes at once, live, and goes back in one step', async () => {
+test('the colour of 200 icons changes live, and is restored in one undo step', async () => {
   const editor = await openEditor(app, 'Icons')
   const { page } = editor
   const icons = Array.from({ length: 200 }, (_, i) => ({
@@ -85,7 +86,7 @@ test('the colour of 200 icons changes at once, live, and goes back in one step',
   const row = page.locator('section[aria-label="Selection colors"] [data-color="#1e1e1e"]')
   expect(await row.getAttribute('data-uses')).toBe('200')
   await row.locator('.ds-color-swatch').click()
-  // dragged over the picker's square: every icon follows before the button is released
+  // while the colour is dragged in the picker, every icon changes before the button is released
   const square = (await page.locator('.ds-picker-area > :first-child').boundingBox())!
   const frame = (await (await page.frameElement()).boundingBox())!
   const { mouse } = app.window
@@ -102,7 +103,7 @@ test('the colour of 200 icons changes at once, live, and goes back in one step',
 
   expect(await undo(page)).toBe(true)
   expect(await colors()).toEqual(['30,30,30'])
-  // typed in the panel it is one step as well, and the other colour stays
+  // a typed colour is also one undo step, and the icons' other colour stays
   const field = row.locator('input').first()
   await field.fill('f80')
   await field.press('Enter')
@@ -111,7 +112,7 @@ test('the colour of 200 icons changes at once, live, and goes back in one step',
   await undo(page)
   expect(await colors()).toEqual(['30,30,30'])
 
-  // in a frame, only those that are seen count
+  // in a selected frame, only visible layers are counted
   await app.window.keyboard.press('Control+Alt+G')
   await page.evaluate((ref) => window.__quorixEditor!.engine.setProps([ref], { visible: false }), refs[1]!)
   await expect.poll(() => row.getAttribute('data-uses')).toBe('199')

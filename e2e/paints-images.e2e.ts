@@ -16,7 +16,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** A picture whose left half is red and whose right half is blue. */
+/** Writes an image file whose left half is red and whose right half is blue, and returns its path. */
 async function picture({ page }: EditorHands, name: string, width: number, height: number): Promise<string> {
   const bytes = await page.evaluate(
     async ([w, h]) => {
@@ -35,7 +35,7 @@ async function picture({ page }: EditorHands, name: string, width: number, heigh
   return path
 }
 
-test('pictures fill the selected shapes, the next one is put down by hand, then cropped and adjusted', async () => {
+test('images fill the selected shapes, the next one is placed by dragging, then cropped and adjusted', async () => {
   const editor = await openEditor(app, 'Pictures')
   const { page } = editor
   const [box] = await draw(editor, [
@@ -51,20 +51,20 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
 
   const paint = async (ref: string) => (await read(page, ref))?.fillPaints?.[0]
   await until('the filled shape', async () => (await paint(box!))?.type === 'IMAGE')
-  // a drag of 100 × 20 draws a box with the picture's own proportions
+  // dragging an area of 100 × 20 creates a layer with the proportions of the image
   await page.waitForSelector('.image-placer')
   await editor.drag([450, 300], [550, 320])
   const placed = await page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)
   expect(placed).toHaveLength(1)
   expect((await read(page, placed[0]!))?.size).toEqual({ x: 100, y: 50 })
-  // undone, it waits with the other one again, until it is redone
+  // after undo the image is waiting to be placed again, and after redo it no longer is
   const waiting = page.locator('.image-placer-thumb')
   await undo(page)
   await editor.moveTo(460, 420)
   await expect.poll(() => waiting.innerText()).toBe('2')
   await page.evaluate(() => window.__quorixEditor!.engine.redo())
   await expect.poll(() => waiting.innerText()).toBe('')
-  // the canvas moves under the last one, which goes with the choice of another tool
+  // the canvas can be scrolled while an image is waiting, and choosing another tool discards the image
   const camera = () => page.evaluate(() => window.__quorixEditor!.engine.getCamera().y)
   const before = await camera()
   await app.window.mouse.wheel(0, 60)
@@ -74,7 +74,7 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   await app.window.keyboard.press('v')
   await page.waitForSelector('.image-placer', { state: 'detached' })
 
-  // the middle of a wide picture fills the square: cropping starts from just that
+  // The fill shows the middle of the wide image in the square layer, and cropping starts with the same part
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), box!)
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.click('[role=combobox][aria-label="Image scale mode"]')
@@ -92,7 +92,7 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   for (let i = 0; i < 3; i++) await page.locator('.crop-frame').press('Shift+ArrowRight')
   expect(await crop()).toMatchObject({ m02: 0.5 })
   expect(await left()).toEqual([0, 0, 255, 255])
-  // pulled to another size it is stretched, until its crop is touched again
+  // resizing the layer stretches the cropped image, and the next change of the crop restores its proportions
   await page.evaluate(
     (ref) => window.__quorixEditor!.engine.setProps([ref], { size: { x: 200, y: 100 } }),
     box!,
@@ -111,7 +111,8 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   await undo(page)
   expect((await paint(box!))?.paintFilter).toEqual({ exposure: 1 })
 
-  // on the canvas an edge dragged with Ctrl crops: red and blue go on meeting where they did
+  // dragging an edge of the layer with Control pressed crops the image: the border between red and blue keeps its
+  // position
   const { keyboard, mouse } = app.window
   await keyboard.press('Escape')
   const [second] = placed as [string]
@@ -140,7 +141,7 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   await undo(page)
   expect(await paint(second)).toMatchObject({ imageScaleMode: 'FILL' })
 
-  // cropped together with a layer of another shape, each keeps its picture's true proportions
+  // when layers of different proportions are cropped together, no image gets distorted
   const { fillPaints } = (await read(page, second))!
   const [narrow] = await draw(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: at(300, 0), size: { x: 25, y: 50 }, fillPaints },
@@ -158,7 +159,7 @@ test('pictures fill the selected shapes, the next one is put down by hand, then 
   })
 })
 
-test('a picture that takes long to arrive goes into the fill it was chosen for', async () => {
+test('an image that takes long to load goes into the fill that it was chosen for', async () => {
   const editor = await openEditor(app, 'Late')
   const { page } = editor
   const [red, gray, blue] = ['#ff0000', '#cccccc', '#0000ff'].map(hex)
@@ -187,7 +188,7 @@ test('a picture that takes long to arrive goes into the fill it was chosen for',
   await page.getByRole('button', { name: 'Upload from computer' }).click()
   await (await choosing).setFiles([await picture(editor, 'late.png', 200, 100)])
   await page.waitForFunction(() => 'arrive' in window)
-  // meanwhile a colleague takes the fill below it away, and the picker closes
+  // meanwhile a colleague removes the fill below it, and the picker closes
   const [, image] = (await read(page, box!))!.fillPaints!
   await app.window.keyboard.press('Escape')
   await fills(image!, blue!)
@@ -196,14 +197,14 @@ test('a picture that takes long to arrive goes into the fill it was chosen for',
   expect(await kinds()).toEqual(['IMAGE', 'SOLID'])
 })
 
-test('a phone’s photo that is called a JPEG is kept as one that every browser reads', async () => {
+test('a HEIC photo named as a JPEG is stored in a format that every browser can read', async () => {
   const editor = await openEditor(app, 'Phone')
   const { page } = editor
   const [box] = await draw(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: at(0, 0), fillPaints: [hex('#cccccc')] },
   ])
   const small = readFileSync(new URL('../src/renderer/editor/images/half.heic', import.meta.url))
-  // as long as real ones are, by a part that means nothing
+  // pad the small test file with a block that readers skip, so that it is as large as a real photo
   const filling = Buffer.alloc(100_000)
   filling.writeUInt32BE(filling.length)
   filling.write('free', 4)
@@ -222,7 +223,7 @@ test('a phone’s photo that is called a JPEG is kept as one that every browser 
   expect(width).toBe(64)
 })
 
-test('a photo that is a style is replaced in all its layers at once', async () => {
+test('replacing a photo in a style changes all layers that use it', async () => {
   const editor = await openEditor(app, 'Photo style')
   const { page } = editor
   const boxes = await draw(

@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-test('a stroke on one side, with a scatter brush, and back to a plain line', async () => {
+test('a stroke gets a single side, a scatter brush, and is a plain line again', async () => {
   const editor = await openEditor(app, 'Strokes')
   const { page } = editor
   const [box] = await draw(editor, [{ type: 'ROUNDED_RECTANGLE', transform: at(0, 0) }])
@@ -24,14 +24,14 @@ test('a stroke on one side, with a scatter brush, and back to a plain line', asy
   expect(await node()).toMatchObject({ borderTopWeight: 6, borderLeftWeight: 0 })
 
   await page.click('[aria-label="Advanced stroke settings"]')
-  // no brush was used yet: the choice is left to the hand
+  // no brush has been used before, so the user has to choose one
   await page.click('[role=radio]:has-text("Brush")')
   const brushes = page.locator('[role=listbox][aria-label="Brush styles"]')
   await brushes.locator('[role=option][aria-label="Stars"]').click()
   const brush = await node()
   expect(brush?.strokeBrush).toBeTruthy()
   const gap = page.locator('[data-ds="Popover"] input[aria-label="Gap"]')
-  // as the brush came
+  // the default value of this brush
   expect(await gap.inputValue()).toBe('1.2')
   await gap.fill('3')
   await gap.press('Enter')
@@ -42,7 +42,7 @@ test('a stroke on one side, with a scatter brush, and back to a plain line', asy
   expect((await node())?.strokeBrush).toBeFalsy()
 })
 
-test('a shape repeats eight times in a circle, and the copies become layers', async () => {
+test('a shape is repeated eight times in a circle, and the copies become layers', async () => {
   const editor = await openEditor(app, 'Repeats')
   const { page } = editor
   const [petal] = await draw(editor, [
@@ -72,7 +72,7 @@ test('a shape repeats eight times in a circle, and the copies become layers', as
   expect(await read(page, petal!)).toBeNull()
 })
 
-test('a pattern takes its picture from a layer on the canvas, but never from what holds it', async () => {
+test('a pattern uses a layer of the canvas as its tile, but never one of its own parents', async () => {
   const editor = await openEditor(app, 'Patterns')
   const { page } = editor
   const [star, frame, inside] = await draw(editor, [
@@ -99,7 +99,7 @@ test('a pattern takes its picture from a layer on the canvas, but never from wha
   expect(await source()).toBeUndefined()
   await pick(330, 130)
   expect(await source()).toBe(star)
-  // the press chose a source, not another layer, and the picker goes on
+  // the click chose a source for the pattern without changing the selection, and the picker is still open
   expect(await page.evaluate(() => window.__quorixEditor!.engine.getSelection().refs)).toEqual([inside])
   await page.locator('[aria-label="Pattern source: Layer 1"]').waitFor()
 })
