@@ -10,7 +10,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-test('fonts are tried while they are looked through, and a weight of its own outlives the file', async () => {
+test('fonts are previewed in the list, and a custom font weight is kept when the file is reopened', async () => {
   const editor = await openEditor(app, 'Type')
   let { page } = editor
   const [text] = await draw(editor, [
@@ -60,7 +60,7 @@ test('fonts are tried while they are looked through, and a weight of its own out
   await expect.poll(ink).toBe(light)
 })
 
-test('words that are selected change alone', async () => {
+test('only the selected words change', async () => {
   const editor = await openEditor(app, 'Words')
   const { page } = editor
   const [text] = await draw(editor, [
@@ -88,7 +88,7 @@ test('words that are selected change alone', async () => {
   await fill.press('Enter')
   expect((await read(page, text!))?.fillPaints?.[0]?.color).toMatchObject({ r: 0 })
   await expect.poll(() => fill.inputValue()).toBe('FF0000')
-  // a style made of their colour is theirs alone too
+  // a style created from the selected words applies only to them, and not to the whole text
   await page.click('[data-styles-button="fill"]')
   await page.click('[aria-label="Create style"]')
   await page.locator('[data-create-style] input').fill('Alarm')
@@ -97,12 +97,12 @@ test('words that are selected change alone', async () => {
   const styled = await read(page, text!)
   expect(styled?.textData?.styleOverrideTable?.[0]?.styleIdForFill?.guid).toBeTruthy()
   expect(styled?.styleIdForFill?.guid).toBeFalsy()
-  // the layer as a whole has both sizes
+  // with the whole layer selected, the field shows that the font sizes differ
   await app.window.keyboard.press('Escape')
   await expect.poll(() => size.getAttribute('placeholder')).toBe('Mixed')
 })
 
-test('at a bare caret the fields show, and change, what is typed next', async () => {
+test('with no text selected, the fields show and change the style of the next typed characters', async () => {
   const editor = await openEditor(app, 'Caret')
   const { page } = editor
   const { keyboard } = app.window
@@ -125,7 +125,7 @@ test('at a bare caret the fields show, and change, what is typed next', async ()
   expect(await size.inputValue()).toBe('22')
   await size.press('Enter')
 
-  // a drag that is given up leaves nothing behind for the next letter
+  // cancelling the drag restores the letter spacing for the next typed character
   await panelOf(page, app.window).scrub('Letter spacing', 30)
   const spacing = page.locator('input[aria-label="Letter spacing"]')
   expect(await spacing.inputValue()).not.toBe('0%')
@@ -137,12 +137,12 @@ test('at a bare caret the fields show, and change, what is typed next', async ()
   await keyboard.type('c')
   const runs = async () => (await read(page, text!))?.textData?.styleOverrideTable
   await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 22 }])
-  // the caret has the look of the letter before it
+  // the fields show the style of the character before the caret
   expect(await size.inputValue()).toBe('22')
   await keyboard.press('ArrowLeft')
   await expect.poll(() => size.inputValue()).toBe('20')
 
-  // a list style means the caret's paragraph
+  // choosing a list style at the caret changes the caret's paragraph
   await keyboard.press('End')
   await keyboard.press('Enter')
   await keyboard.type('d')
@@ -152,7 +152,7 @@ test('at a bare caret the fields show, and change, what is typed next', async ()
   expect(lines?.map(({ lineType = 'PLAIN' }) => lineType)).toEqual(['PLAIN', 'UNORDERED_LIST'])
 })
 
-test('a size that is typed while a text is written counts when the canvas beside it is clicked', async () => {
+test('a font size typed while editing a text applies when the canvas is clicked', async () => {
   const editor = await openEditor(app, 'Written')
   const { page } = editor
   const { keyboard } = app.window
@@ -167,7 +167,7 @@ test('a size that is typed while a text is written counts when the canvas beside
   await editor.click(400, 600)
   await expect.poll(async () => (await read(page, text))?.fontSize).toBe(40)
 
-  // and for what is typed next, when it is the text that is clicked
+  // a click back into the text also applies the typed font size, to the characters typed next
   await editor.click(405, 310)
   await keyboard.press('Enter')
   await keyboard.press('End')
@@ -180,7 +180,7 @@ test('a size that is typed while a text is written counts when the canvas beside
   await expect.poll(runs).toEqual([{ styleID: expect.any(Number), fontSize: 20 }])
 })
 
-test('letters go into the text that is written, whatever was opened or moved beside it', async () => {
+test('typing continues in the edited text after a popover was opened or moved', async () => {
   const editor = await openEditor(app, 'Coloured')
   const { page } = editor
   const { keyboard, mouse } = app.window
@@ -198,7 +198,7 @@ test('letters go into the text that is written, whatever was opened or moved bes
   await mouse.move(x, y + 60, { steps: 4 })
   await mouse.up()
   await keyboard.type(' on')
-  // nor does a menu keep the keyboard
+  // after a menu closes, typing continues in the text
   await page.getByRole('button', { name: 'Zoom', exact: true }).click()
   await page.getByRole('menu').waitFor()
   await keyboard.press('Escape')
@@ -206,7 +206,7 @@ test('letters go into the text that is written, whatever was opened or moved bes
   expect((await read(page, text))?.textData?.characters).toBe('Go it on!')
 })
 
-test('a text goes on with what is typed after a press on the panel beside it', async () => {
+test('typing continues in the edited text after a click on the panel', async () => {
   const editor = await openEditor(app, 'Beside')
   const { page } = editor
   const { keyboard } = app.window
@@ -224,7 +224,7 @@ test('a text goes on with what is typed after a press on the panel beside it', a
   expect(await read(page, text)).toMatchObject({ textAlignHorizontal: 'CENTER' })
 })
 
-test('texts of several sizes grow from their own', async () => {
+test('increasing the font size of several texts changes each relative to its own size', async () => {
   const editor = await openEditor(app, 'Sizes')
   const { page } = editor
   const text = (fontSize: number, y: number) => ({
@@ -246,7 +246,8 @@ test('texts of several sizes grow from their own', async () => {
   await undo(page)
   expect(await sizes()).toEqual([12, 20])
 
-  // so do the words of one text; whatever family is chosen, the bold one stays bold
+  // In a text with several styles, increasing the size changes each of them, and another font family keeps bold words
+  // bold
   const words = {
     characters: 'big bold',
     characterStyleIDs: [0, 0, 0, 0, 1, 1, 1, 1],
@@ -268,7 +269,7 @@ test('texts of several sizes grow from their own', async () => {
   expect(await node()).toMatchObject({ fontSize: 21, textData: { styleOverrideTable: [{ fontSize: 41 }] } })
   expect(await page.locator('[aria-label="Font family"]').textContent()).toBe('Inter')
   await page.click('[aria-label="Font family"]')
-  // beside the filter: the search keeps the keyboard
+  // a click next to the filter leaves the focus in the search field
   await page.locator('.font-picker-head').click({ position: { x: 200, y: 50 } })
   await app.window.keyboard.type('inter')
   expect(await page.locator('.font-picker input').inputValue()).toBe('inter')
@@ -276,7 +277,7 @@ test('texts of several sizes grow from their own', async () => {
   const runs = (await node())?.textData?.styleOverrideTable
   expect(runs).toMatchObject([{ fontSize: 41, fontName: { style: 'Bold' } }])
 
-  // and by keys, on the canvas or while they are selected
+  // shortcuts also change all sizes, both with the layer and with its text selected
   const { keyboard } = app.window
   const bigger = async () => (await node())?.textData?.styleOverrideTable?.map(({ fontSize }) => fontSize)
   const [before] = (await bigger()) ?? []
@@ -290,7 +291,7 @@ test('texts of several sizes grow from their own', async () => {
   expect((await node())?.textData?.lines).toMatchObject([{ lineType: 'UNORDERED_LIST' }])
 })
 
-test('effects are tried from the menu, and a drag in their settings is one step', async () => {
+test('effects are previewed in the menu, and a drag in their settings is one undo step', async () => {
   const editor = await openEditor(app, 'Effects')
   const { page } = editor
   const [box] = await draw(editor, [
@@ -319,7 +320,7 @@ test('effects are tried from the menu, and a drag in their settings is one step'
   await mouse.up()
   await undo(page)
   expect((await effects())[0]?.radius).toBe(4)
-  // given up in the middle, it leaves nothing behind
+  // cancelling the drag restores the value
   await mouse.move(slider.x + 10, y)
   await mouse.down()
   await mouse.move(slider.x + slider.width / 2, y, { steps: 6 })
@@ -328,7 +329,7 @@ test('effects are tried from the menu, and a drag in their settings is one step'
   expect((await effects())[0]?.radius).toBe(4)
   expect(await page.locator('[role=slider][aria-label="Blur slider"]').count()).toBe(1)
 
-  // where a blur grows is dragged on the canvas beside its settings
+  // while the settings of a progressive blur are open, its end point can be dragged on the canvas
   await page.click('[role=combobox][aria-label="Effect type"]')
   await page.click('[role=option]:has-text("Layer blur")')
   await page.click('[role=radio]:has-text("Progressive")')

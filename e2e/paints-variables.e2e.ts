@@ -11,7 +11,7 @@ afterAll(() => app?.stop())
 
 const pixel = async ({ page }: EditorHands, x: number, y: number) => (await colorsAt(page, [x, y]))[0]
 
-test('a colour becomes a variable, another layer takes it, and the page switches its mode', async () => {
+test('a colour becomes a variable, is used by another layer, and follows the mode of the page', async () => {
   const editor = await openEditor(app, 'Modes')
   const { page } = editor
   const [first, second] = await draw(editor, [
@@ -28,7 +28,7 @@ test('a colour becomes a variable, another layer takes it, and the page switches
   const pill = page.locator('[data-paints="fillPaints"] [data-bound-variable]')
   expect(await pill.getAttribute('data-bound-variable')).toBe('Color')
 
-  // found by typing, taken with Enter
+  // find the variable by typing, and choose it with Enter
   await select(second!)
   await page.click('[data-styles-button="fill"]')
   await page.locator('.variable-list input').pressSequentially('col')
@@ -44,7 +44,7 @@ test('a colour becomes a variable, another layer takes it, and the page switches
   await undo(page)
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 
-  // one layer goes by a mode of its own
+  // one layer can use another mode than its page
   await select(second!)
   await page.click('[aria-label="Apply variable mode"]')
   await page.locator('[role=menuitem]').first().hover()
@@ -57,7 +57,7 @@ test('a colour becomes a variable, another layer takes it, and the page switches
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 })
 
-test('half a colour lets as much through as a variable, blended, detached, and as a shader', async () => {
+test('a colour with 50 % opacity keeps it as a variable, with a blend mode, detached and in a shader', async () => {
   const editor = await openEditor(app, 'Half')
   const { page } = editor
   const [box] = await draw(editor, [
@@ -89,7 +89,7 @@ test('half a colour lets as much through as a variable, blended, detached, and a
   expect(await fill()).toMatchObject({ type: 'CUSTOM', blendMode: 'MULTIPLY', opacity: 0.5 })
 })
 
-test('one corner leaves a bound radius, the others keep their variable, in one step', async () => {
+test('binding one corner to another variable keeps the other corners’ variable, in one undo step', async () => {
   const editor = await openEditor(app, 'Radius')
   const { page } = editor
   const [box] = await draw(editor, [
@@ -118,7 +118,7 @@ test('one corner leaves a bound radius, the others keep their variable, in one s
   expect(await bound()).toEqual({ CORNER_RADIUS: large })
   expect((await read(page, box!))?.cornerRadius).toBe(24)
   await page.click('[aria-label="Individual corners"]')
-  // the corner shows the whole radius's variable, and takes another one by its pill
+  // the field of a single corner shows the variable of the whole radius, and can be bound to another one
   await page.locator('[data-bind-field="RECTANGLE_TOP_LEFT_CORNER_RADIUS"] .bound-pill-name').click()
   await page.click('[data-variable="small"]')
   expect(await bound()).toEqual({
@@ -131,7 +131,7 @@ test('one corner leaves a bound radius, the others keep their variable, in one s
   expect(await bound()).toEqual({ CORNER_RADIUS: large })
 })
 
-test('a style made from a gradient is followed live by every layer that has it', async () => {
+test('changing a style made from a gradient updates all layers that use it live', async () => {
   const editor = await openEditor(app, 'Styles')
   const { page } = editor
   const stops = [
@@ -175,7 +175,7 @@ test('a style made from a gradient is followed live by every layer that has it',
   expect((await read(page, refs[49]!))?.styleIdForFill?.guid).toBeTruthy()
 })
 
-test('a colour style goes by a variable, which its editor shows, changes and detaches', async () => {
+test('the editor of a colour style shows, changes and detaches its variable', async () => {
   const editor = await openEditor(app, 'Style of a variable')
   const { page } = editor
   const [box] = await draw(editor, [
@@ -194,7 +194,7 @@ test('a colour style goes by a variable, which its editor shows, changes and det
   await page.click('[aria-label="Create style"]')
   await page.locator('[data-create-style] input').fill('Water')
   await page.locator('[data-create-style] input').press('Enter')
-  // as it is in the layer's mode, which isn't the first here
+  // the swatch shows the colour in the mode of the selected layer, which isn't the default mode here
   const disc = page.locator('[data-applied-style="Water"] .ds-swatch > span')
   const color = () => disc.evaluate((element) => getComputedStyle(element).backgroundColor)
   expect(await color()).toBe('rgb(0, 0, 255)')
@@ -227,7 +227,7 @@ test('a colour style goes by a variable, which its editor shows, changes and det
   expect(await pixel(editor, 50, 50)).toEqual([0, 0, 255])
 })
 
-test('a variable decides how many columns a frame has', async () => {
+test('a variable sets the number of columns of a layout grid', async () => {
   const editor = await openEditor(app, 'Columns')
   const { page } = editor
   const [frame] = await draw(editor, [
@@ -258,7 +258,7 @@ test('a variable decides how many columns a frame has', async () => {
   await expect.poll(() => count.innerText()).toBe('6')
 })
 
-test('a shadow’s colour and a colour of the selection take a variable, and a colour picked by hand ends that', async () => {
+test('colours of shadows and of the selection can be bound to variables, and picking a colour removes the binding', async () => {
   const editor = await openEditor(app, 'Shadows')
   const { page } = editor
   const effects = [
@@ -304,7 +304,7 @@ test('a shadow’s colour and a colour of the selection take a variable, and a c
   expect(await fills()).toEqual([255, 0, 0, 255, 0, 0])
 })
 
-test('a variable and a style of a library are picked without a copy of them in the file', async () => {
+test('a variable and a style of a library can be chosen before the file has copies of them', async () => {
   const library = await openEditor(app, 'Kit')
   await library.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -363,7 +363,7 @@ test('a variable and a style of a library are picked without a copy of them in t
   await page.waitForSelector('[data-applied-style="Brand/Leaf"]')
   expect(await pixel(editor, 250, 50)).toEqual([0, 255, 0])
 
-  // a step each; the copies stay
+  // undo the two changes, which leaves the copies of the library's assets in the file
   await undo(page)
   await undo(page)
   expect([await pixel(editor, 50, 50), await pixel(editor, 250, 50)]).toEqual([
@@ -371,7 +371,7 @@ test('a variable and a style of a library are picked without a copy of them in t
     [255, 0, 0],
   ])
 
-  // the paint's picker has the library's colours among its sets
+  // the colour picker also lists the colours of the library
   await select(second!)
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.click('[role=combobox]:has-text("On this page")')

@@ -1,11 +1,11 @@
-/** Hands for the design panel's paints: layers to work on, and the panel's own popovers. */
+/** Helpers for tests of fills, strokes and effects in the design panel. */
 import type { Frame } from 'playwright-core'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import type { EditorHands } from './editor.ts'
 
 type Fields = Partial<EngineNodeChange>
 
-/** Puts layers on the page, shows and selects them; answers their ids. */
+/** Adds layers to the page, scrolls to them and selects them. Returns their ids. */
 export const draw = ({ page }: EditorHands, layers: readonly Fields[], zoom = 1): Promise<string[]> =>
   page.evaluate(
     async ([list, scale]) => {
@@ -46,10 +46,10 @@ export const hex = (text: string, opacity = 1) => {
 export const read = (page: Frame, ref: string) =>
   page.evaluate((guid) => window.__quorixEditor!.engine.readNode(guid), ref)
 
-/** How many steps back the document goes. */
+/** Undoes one step, and returns whether there was one. */
 export const undo = (page: Frame) => page.evaluate(() => window.__quorixEditor!.engine.undo())
 
-/** Red, green and blue of the painted page at points of the document. */
+/** Returns the red, green and blue values that the page shows at points of the document. */
 export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Promise<number[][]> =>
   page.evaluate((list) => {
     const { engine } = window.__quorixEditor!
@@ -59,7 +59,7 @@ export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Prom
     })
   }, points)
 
-/** Gives the first variable another colour in a new mode "Dark", and shows the page in it. */
+/** Adds a mode "Dark" in which the first variable has another colour, and switches the page to it. */
 export async function showDark(page: Frame, color: { r: number; g: number; b: number; a: number }) {
   await page.evaluate((value) => {
     const { engine } = window.__quorixEditor!

@@ -9,10 +9,10 @@ afterEach(() => app?.stop())
 const FRAME = '9:1'
 const CHILD = '9:2'
 const OTHER = '9:3'
-/** The field says when its value comes from elsewhere. */
+/** The label of the width field, which is different while auto layout determines the width. */
 const WIDTH = /^(Width|Horizontal resizing)$/
 
-test('a card is built in the panel alone, and its numbers are the engine’s at every step', async () => {
+test('a card is built with the design panel, which always shows the engine’s values', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Card')
   const { page } = editor
@@ -28,7 +28,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
     ],
     [FRAME],
   )
-  /** What the panel shows of place and size is what the engine laid out. */
+  /** Checks that the panel shows the position and size that layout computed. */
   const agree = async (ref: string) => {
     await select([ref])
     const { transform, size } = await node(ref)
@@ -50,7 +50,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
     await page.getByRole('menuitemcheckbox', { name: choice }).click()
   }
 
-  // a row with room around it
+  // auto layout in a row with padding
   await panel.getByRole('radio', { name: 'Horizontal' }).click()
   expect(await node(FRAME)).toMatchObject({ stackMode: 'HORIZONTAL' })
   await type('Horizontal padding', '16')
@@ -59,7 +59,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   await all()
   expect((await node(OTHER)).transform!.m02).toBe(16 + 100 + 8)
 
-  // both ends of a pair at once, then each for itself
+  // set both sides of a padding in one field, then each separately
   await type('Horizontal padding', '19, 22')
   expect(await node(FRAME)).toMatchObject({ stackHorizontalPadding: 19, stackPaddingRight: 22 })
   expect(await field('Horizontal padding').inputValue()).toBe('19, 22')
@@ -72,7 +72,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   expect(await node(FRAME)).toMatchObject({ stackHorizontalPadding: 24, stackPaddingRight: 16 })
   await hands.undo()
 
-  // a child that fills a parent that hugs: the parent keeps its width, and one step takes both back
+  // If a child is set to fill a parent that hugs its content, the parent gets a fixed width. One undo step reverts both
   await sizing('Horizontal', /^Hug contents/)
   const hugged = (await node(FRAME)).size!.x
   expect(hugged).toBe(16 + 100 + 8 + 100 + 16)
@@ -88,7 +88,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   expect((await node(CHILD)).size!.x).toBe(320 - 16 - 8 - 100 - 16)
   await all()
 
-  // limits
+  // minimum and maximum sizes
   await select([CHILD])
   await hands.button('Horizontal resizing').click()
   await page.getByRole('menuitem', { name: 'Min and max width' }).click()
@@ -104,7 +104,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   await hands.button('Remove min and max width').click()
   expect((await node(CHILD)).size!.x).toBe(180)
 
-  // spread, and packed again as before
+  // distribute the children with an automatic gap, then pack them again with the previous alignment
   await select([FRAME])
   await panel.getByRole('radio', { name: 'Align center' }).click()
   await type('Gap between items', 'auto')
@@ -115,7 +115,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
     .dblclick()
   expect((await node(FRAME)).stackPrimaryAlignItems).toBe('CENTER')
 
-  // a grid of three by two, and back by Escape
+  // change to a grid of 3 × 2, then cancel another change with Escape
   await panel.getByRole('radio', { name: 'Grid', exact: true }).click()
   const grid = () => panel.getByRole('button', { name: /^Open grid dimensions picker/ })
   await grid().click()
@@ -137,7 +137,7 @@ test('a card is built in the panel alone, and its numbers are the engine’s at 
   expect((await node(CHILD)).gridColumnSpan).toBe(2)
   await all()
 
-  // spans that differ step each from its own, and a child is as high as it is told or as its row
+  // Stepping different spans changes each from its own value. A child has the height that is typed, or fills its row
   await select([CHILD, OTHER])
   await field('Column span').press('ArrowDown')
   expect((await node(CHILD)).gridColumnSpan).toBe(1)

@@ -6,7 +6,7 @@ const web = webBuild()
 
 const ROW = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 4 }
 const GROUP = { type: 'FRAME', resizeToFit: true }
-/** Layers that are selected together, by what holds them. */
+/** Groups of layers that are selected together. Each entry describes the layers; `inside` describes their parent. */
 const SETS = [{}, ROW, { type: 'FRAME', stackMode: 'GRID' }, GROUP, { inside: ROW }, { inside: GROUP }]
 const COUNT = 3
 
@@ -27,7 +27,7 @@ function drawing() {
   return { selections, layers }
 }
 
-test('whatever changes, the panel shows what a fresh look at the layers shows', async () => {
+test('after random changes, the panel shows the same as after a full refresh', async () => {
   const page = await openSample(web, 'empty')
   const hands = panelOf(page, page)
   const { selections, layers } = drawing()
@@ -92,12 +92,12 @@ test('whatever changes, the panel shows what a fresh look at the layers shows', 
       else if (random(6) === 0 && holder && holder !== '0:1') write([holder])
       else if (random(2)) write(refs)
       else for (const ref of refs) write([ref])
-      // somebody else may have read them before the panel does
+      // other code may have read the layers before the panel does, which must not hide the change from the panel
       if (random(8) === 0) engine.readNodes(refs)
       const seen = await shown()
-      // layers that were read anew are compared whole after their next change, and by what changed after another
+      // often skip the full refresh, since the panel then updates from the changes alone
       if (random(3)) continue
-      // every section reads its layers anew
+      // compare with the panel after every section has read its layers again
       store.refreshNodes()
       if (seen !== (await shown())) found.push(`${step}: ${refs[0]} ${told.join()}`)
       told = []

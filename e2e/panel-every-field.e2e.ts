@@ -17,7 +17,7 @@ const gradient = {
   stops: [0.1, 0.8].map((position) => ({ color: { r: position, g: 0, b: 1, a: 0.5 }, position })),
 }
 
-/** Two layers of a kind, `n` 1 and 2, that differ in all their numbers. */
+/** For each kind of layer, returns the fields of two test layers, `n` 1 and 2, that differ in all numbers. */
 const KINDS: Record<string, (n: number) => Record<string, unknown>> = {
   rectangles: (n) => ({
     size: { x: 40 * n, y: 30 * n },
@@ -56,7 +56,7 @@ const KINDS: Record<string, (n: number) => Record<string, unknown>> = {
 
 const effect = (type: string) => ({ effects: [{ ...defaultEffect(type as never), seed: 1 }] })
 
-/** A layer, and the button of a popover with numbers of it. */
+/** A layer's fields, and the name of the button that opens a popover with number fields. */
 const POPOVERS: [name: string, button: string, fields: Record<string, unknown>][] = [
   ['a colour', 'Solid color hex: 000000', { fillPaints: black }],
   ['a gradient', 'Linear', { fillPaints: [gradient] }],
@@ -85,18 +85,21 @@ const shown = (page: Page) =>
   )
 
 interface Between {
-  /** Escape closes a popover too. */
+  /** Opens the popover again, because Escape closes it. */
   reopen?: () => Promise<void>
   afterScrub?: (label: string | null) => Promise<void>
 }
 
-/** Types into, steps and scrubs each number field under `root`: all are one step, and Escape takes them back. */
+/**
+ * Changes each number field under `root` by typing, arrow keys and dragging. Each change must be one undo step, and
+ * Escape must cancel the drag.
+ */
 async function tryEach(page: Page, root: string, { reopen, afterScrub }: Between) {
   const { keyboard, mouse } = page
   const { undo } = panelOf(page, page)
   const inputs = page.locator(`${root} ${NUMBER}`)
   await inputs.first().waitFor()
-  // the canvas has no say here, and is slow without a graphics card
+  // the canvas doesn't matter here, and drawing it is slow without a graphics card
   await page.evaluate(() => window.__quorixEditor!.engine.setPaused(true))
   const before = await layers(page)
   const all = await inputs.all()
@@ -125,12 +128,12 @@ async function tryEach(page: Page, root: string, { reopen, afterScrub }: Between
     await undo()
     await restored('a step undone')
 
-    // by its icon, or with Alt by its text where it has none
+    // drag the field's icon, or the field itself with Alt pressed if it has no icon
     const scrub = async () => {
       const handle = input.locator('..').locator('[data-ds-scrub-handle]')
       const bare = (await handle.count()) === 0
       const grip = bare ? input : handle
-      // this waits for a toast that lies over it
+      // unlike `mouse.move`, this waits until no toast covers the field
       await grip.hover({ position: { x: 10, y: 12 } })
       const { x, y } = (await grip.boundingBox())!
       if (bare) await keyboard.down('Alt')
@@ -155,7 +158,7 @@ async function tryEach(page: Page, root: string, { reopen, afterScrub }: Between
 }
 
 test.each(Object.keys(KINDS))(
-  'every number field over two %s is typed, stepped and scrubbed in one step',
+  'typing, stepping and dragging any number field for two %s is one undo step',
   async (kind) => {
     const page = await openSample(web, 'empty')
     const { make, select } = panelOf(page, page)
@@ -167,7 +170,7 @@ test.each(Object.keys(KINDS))(
     )
     const tried = await tryEach(page, '.design-panel', {
       afterScrub: async (label) => {
-        // sections that weren't drawn again show what a fresh panel shows
+        // sections that weren't rendered again must show the same as a newly opened panel
         const kept = await shown(page)
         await select([])
         await select(both)
@@ -178,7 +181,7 @@ test.each(Object.keys(KINDS))(
   },
 )
 
-test.each(POPOVERS)('so is every number in the settings of %s', async (_, opener, fields) => {
+test.each(POPOVERS)('each change of a number in the settings of %s is one undo step', async (_, opener, fields) => {
   const page = await openSample(web, 'empty')
   const { make, button } = panelOf(page, page)
   await page.evaluate(() => localStorage.setItem('mirelo-color-format', 'rgb'))

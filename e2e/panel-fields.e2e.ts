@@ -15,7 +15,7 @@ const A = '9:1'
 const B = '9:2'
 const both = [A, B]
 
-test('a field over layers that differ steps, scrubs and computes from the own value of each', async () => {
+test('changing a field for different layers changes each from its own value', async () => {
   const { field, values, type, scrub, undo } = hands
   await hands.make(
     [layer(A, 'a', 500, 200, { cornerRadius: 10 }), layer(B, 'b', 700, 200, { cornerRadius: 20 })],
@@ -27,7 +27,7 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   await field('Corner radius').click()
   await page.keyboard.press('ArrowUp')
   expect(await radii()).toEqual([11, 21])
-  // from within the field too, as long as nothing is typed
+  // Control+Z also works while the field has the focus, unless something has been typed there
   await page.keyboard.press('Control+z')
   expect(await radii()).toEqual([10, 20])
   await page.keyboard.type('5')
@@ -37,7 +37,7 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   await page.keyboard.press('Control+Shift+z')
   expect(await radii()).toEqual([11, 21])
 
-  // given up: everything as before, and nothing to undo
+  // a cancelled drag restores the values and adds no undo step
   await scrub('Corner radius', 24)
   expect(await radii()).not.toEqual([11, 21])
   await page.keyboard.press('Escape')
@@ -62,7 +62,7 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   for (const _ of [0, 1, 2]) expect(await undo()).toBe('Corner radius')
   expect(await radii()).toEqual([11, 21])
 
-  // a negative radius curves inwards, at every corner or at one
+  // a negative corner radius makes the corner concave, for all corners or a single one
   await type('Corner radius', '-8')
   expect(await values(both, 'invertedCornerMask')).toEqual([15, 15])
   expect(await field('Corner radius').inputValue()).toBe('-8')
@@ -71,7 +71,7 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   expect(await values(both, 'invertedCornerMask')).toEqual([14, 14])
   expect((await hands.node(A)).rectangleTopLeftCornerRadius).toBe(6)
 
-  // corners of one layer that differ keep their differences, and dragging them away ends at none
+  // corners with different radii keep their differences, and dragging the value down stops at 0
   await hands.select([A])
   await type('Corner radius', '4')
   await type('Top left corner radius', '9')
@@ -89,7 +89,7 @@ test('a field over layers that differ steps, scrubs and computes from the own va
   expect((await hands.node(A)).invertedCornerMask ?? 0).toBe(0)
 })
 
-test('numbers go on from what shows: in a group that moves along, and where they are automatic', async () => {
+test('changing a number starts from the value shown, also in a group and for automatic values', async () => {
   const { field, values, scrub } = hands
   const G = '9:3'
   const inside = (ref: string, position: string, x: number) =>
@@ -120,14 +120,14 @@ test('numbers go on from what shows: in a group that moves along, and where they
   expect((await hands.node('9:5')).lineHeight).toMatchObject({ value: 25, units: 'PIXELS' })
 })
 
-test('place, turn and size read and write what the engine has', async () => {
+test('the fields for position, rotation and size show and change the engine’s values', async () => {
   const { field, node, type } = hands
   await hands.make([layer(A, 'a', 500, 200), layer(B, 'b', 700, 300, { proportionsConstrained: true })], [A])
   expect(await field('X-position').inputValue()).toBe('500')
   await type('X-position', '520.5')
   await type('Rotation', '90')
   const turned = await node(A)
-  // it turns about its middle
+  // the layer rotates around its centre
   const { m00, m01, m02, m10, m11, m12 } = turned.transform!
   expect([m00 * 50 + m01 * 25 + m02, m10 * 50 + m11 * 25 + m12]).toEqual([
     expect.closeTo(570.5),
@@ -146,7 +146,7 @@ test('place, turn and size read and write what the engine has', async () => {
   expect((await node(B)).size!.y).toBeCloseTo(0.01)
   expect(await hands.undo()).toBe('Height')
 
-  // a group is as wide as asked although what is turned in it keeps its size
+  // a group gets exactly the typed width, although a rotated layer in it keeps its size
   const turn = { m00: 0.8, m01: -0.6, m02: 60, m10: 0.6, m11: 0.8, m12: 0 }
   const inside = (guid: string, position: string, more = {}) =>
     layer(guid, position, 0, 0, { parentIndex: { guid: '7:1', position }, ...more })
@@ -163,7 +163,7 @@ test('place, turn and size read and write what the engine has', async () => {
   expect((await node('7:3')).size).toEqual({ x: 100, y: 50 })
   await hands.select([B])
 
-  // a size dragged down to nothing and back keeps its proportions
+  // a size dragged down to the minimum and back keeps its proportions
   const at = await hands.scrub('Width', -600)
   expect((await node(B)).size!.x).toBeCloseTo(0.01)
   await page.mouse.move(at.x + 40, at.y, { steps: 5 })
@@ -172,7 +172,7 @@ test('place, turn and size read and write what the engine has', async () => {
   expect(width / height).toBeCloseTo(2)
   expect(await hands.undo()).toBe('Width')
 
-  // another selection in the middle of a gesture keeps what was reached, and takes no part in it
+  // if the selection changes during a drag, the first layer keeps its last value and the new selection isn't changed
   await hands.scrub('X-position', 30)
   const reached = (await node(B)).transform!.m02
   expect(reached).toBeGreaterThan(710)
@@ -185,7 +185,7 @@ test('place, turn and size read and write what the engine has', async () => {
   expect(await hands.undo()).toBe('X-position')
   expect((await node(B)).transform!.m02).toBe(700)
 
-  // so does a press on another layer while a field holds what was typed
+  // the same applies to a typed value when another layer is clicked
   await hands.select([A])
   await field('Opacity').click()
   await page.keyboard.type('40')
@@ -202,20 +202,21 @@ test('place, turn and size read and write what the engine has', async () => {
     1,
   ])
 
-  // the keyboard works on the canvas after a press in the panel: Space pans and presses nothing again
+  // after a click in the panel, Space pans the canvas and doesn't press the button again
   await hands.button('Add fill').click()
   await page.keyboard.press('Space')
   expect((await node(B)).fillPaints).toHaveLength(2)
   await hands.undo()
 })
 
-test('free layers keep an even space, and a group scales what is in it', async () => {
+test('layers without auto layout can be spaced evenly, and resizing a group scales its layers', async () => {
   const { field, node, type } = hands
   const C = '9:3'
   await hands.make([layer(A, 'a', 400, 200), layer(B, 'b', 512, 200), layer(C, 'c', 620, 200)], [A, B, C])
   expect(await field('Horizontal spacing').getAttribute('placeholder')).toBe('Mixed')
   const places = async () => Promise.all([A, B, C].map(async (ref) => (await node(ref)).transform!.m02))
-  // gaps that differ are each halved, and pushed over each other and back they keep their differences
+  // A percentage changes each gap relative to its own value. Dragging the gaps below zero and back keeps their
+  // differences
   await type('Horizontal spacing', '50%')
   expect(await places()).toEqual([400, 506, 610])
   const press = await hands.scrub('Horizontal spacing', -60)
@@ -232,7 +233,7 @@ test('free layers keep an even space, and a group scales what is in it', async (
   await type('Width', '680')
   expect((await node(C)).size!.x).toBeCloseTo(200)
   expect(await hands.undo()).toBe('Width')
-  // through nothing and back
+  // drag the width down to the minimum and back
   const at = await hands.scrub('Width', -900)
   await page.mouse.move(at.x, at.y, { steps: 4 })
   await page.mouse.up()
@@ -242,7 +243,7 @@ test('free layers keep an even space, and a group scales what is in it', async (
   expect((await node(group!)).size!.x).toBeCloseTo(680)
   expect(await field('Horizontal spacing').inputValue()).toBe('40')
 
-  // so do shapes that are joined, and a repeat
+  // resizing a boolean group or a repeat also scales its layers
   const first = { parentIndex: { guid: '9:5', position: 'a' }, transform: undefined }
   for (const fields of [
     { type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' },
@@ -255,7 +256,7 @@ test('free layers keep an even space, and a group scales what is in it', async (
   }
 })
 
-test('constraints are pinned on the picture of the frame, and kinds of frame convert both ways', async () => {
+test('constraints are set in a diagram of the frame, and a frame becomes a section and back', async () => {
   const { button, node, panel } = hands
   const frame = layer(A, 'a', 400, 200, { type: 'FRAME', size: { x: 200, y: 200 }, name: 'Box' })
   await hands.make([frame, layer(B, 'a', 20, 20, { parentIndex: { guid: A, position: 'a' } })], [B])
@@ -274,7 +275,7 @@ test('constraints are pinned on the picture of the frame, and kinds of frame con
       .click({ modifiers: [...modifiers], position: { x: 3, y: 3 } })
     expect(await constraint()).toBe(expected)
   }
-  // a group goes where its layers go, so these are tied, and say how
+  // the constraints of a group apply to the layers in it, and the panel shows theirs
   await page.evaluate(() => window.__quorixEditor!.engine.command('GROUP'))
   const right = widget.getByRole('button', { name: 'Right', exact: true })
   await right.click({ position: { x: 3, y: 3 } })
@@ -294,7 +295,7 @@ test('constraints are pinned on the picture of the frame, and kinds of frame con
   expect((await node(A)).size).toEqual({ x: 595, y: 842 })
 })
 
-test('a page of the default colour looks dark in the dark theme and stays light in the file', async () => {
+test('a page with the default colour looks dark in the dark theme, but is stored as light', async () => {
   await page.emulateMedia({ colorScheme: 'dark' })
   const color = hands.field('Color')
   await expect.poll(() => color.inputValue()).toBe('242424')
@@ -303,7 +304,7 @@ test('a page of the default colour looks dark in the dark theme and stays light 
       const { r, g, b, a } = window.__quorixEditor!.engine.pages()[0]!.backgroundColor
       return [r, g, b, a].map((channel) => Math.round(channel * 255))
     })
-  /** The red of the empty canvas. */
+  /** Returns the red value of an empty part of the canvas. */
   const seen = () =>
     page.evaluate(() => {
       const pixel = new OffscreenCanvas(1, 1).getContext('2d')!
@@ -322,7 +323,7 @@ test('a page of the default colour looks dark in the dark theme and stays light 
   expect(await stored()).toEqual(before)
 })
 
-test('over a small page the panel scrolls to its last section', async () => {
+test('in a small window the panel scrolls to its last section', async () => {
   await page.setViewportSize({ width: 720, height: 450 })
   await hands.make([layer(A, 'a', 100, 100)], [A])
   await page.getByRole('heading', { name: 'Position' }).hover()
@@ -335,7 +336,7 @@ test('over a small page the panel scrolls to its last section', async () => {
   await expect.poll(() => last.evaluate(isSeen)).toBe(true)
 })
 
-test('features of a font are switched for the words that are selected, and back', async () => {
+test('font features are switched on and off for the selected words', async () => {
   const text = {
     type: 'TEXT',
     textData: { characters: '2027 and 1999' },
@@ -362,7 +363,8 @@ test('features of a font are switched for the words that are selected, and back'
   expect(await run()).toMatchObject({ toggledOnOTFeatures: [] })
   expect(await isOn('Tabular numbers')).toBe('false')
 
-  // over all words what only some have is off, and the others don't follow what is switched beside it
+  // For the whole text, a feature that only some words use is shown as off. Switching another feature doesn't change it
+  // for those words
   await page.keyboard.press('Escape')
   await page.evaluate(() => window.__quorixEditor!.focusCanvas())
   await page.keyboard.press('Escape')

@@ -15,7 +15,7 @@ beforeEach(async () => {
 const A = '9:1'
 const B = '9:2'
 
-test('stars, ellipses and corners keep within what they can be', async () => {
+test('values of stars, ellipses and corners stay within their limits', async () => {
   const { type, node, button } = hands
   await hands.make(
     [layer(A, 'a', 500, 200, { type: 'STAR' }), layer(B, 'b', 700, 200, { type: 'ELLIPSE' })],
@@ -57,7 +57,7 @@ test('stars, ellipses and corners keep within what they can be', async () => {
   expect(await smoothing()).toBeCloseTo(0.7)
 })
 
-test('kinds of mask and ways to blend show while one looks through them, and leave one step', async () => {
+test('mask types and blend modes are previewed in their menus, and choosing one is one undo step', async () => {
   const { panel, node, button } = hands
   await hands.make([layer(A, 'a', 500, 200, { mask: true }), layer(B, 'b', 500, 200)], [A])
   const undoLabel = () => page.evaluate(() => window.__quorixEditor!.store.undo.undoLabel)
@@ -83,7 +83,7 @@ test('kinds of mask and ways to blend show while one looks through them, and lea
   expect(await hands.undo()).toBe('Blend mode')
   expect((await node(B)).blendMode ?? 'PASS_THROUGH').toBe('PASS_THROUGH')
 
-  // effects that differ give way to a chosen one, which all layers had while it was tried
+  // choosing an effect for layers with different effects replaces them, and the preview shows it on all layers
   const shadow = (radius: number) => ({ effects: [{ ...defaultEffect('DROP_SHADOW'), radius }] })
   const pair = ['9:3', '9:4']
   await hands.make([layer('9:3', 'c', 500, 400, shadow(2)), layer('9:4', 'd', 700, 400, shadow(8))], pair)
@@ -99,7 +99,7 @@ test('kinds of mask and ways to blend show while one looks through them, and lea
   expect((await hands.values(pair, 'effects')).map((list) => list![0]!.radius)).toEqual([2, 8])
 })
 
-test('a button keeps its links beside other data, and takes no address that runs something', async () => {
+test('links of a button are kept next to other data, and `javascript:` URLs are refused', async () => {
   const { panel, button, node } = hands
   const other = { pluginID: 'another', key: 'k', value: 'v' }
   const own = { pluginID: 'mirelo', key: 'button', value: '{broken' }
@@ -121,7 +121,7 @@ test('a button keeps its links beside other data, and takes no address that runs
   await expect.poll(links).toEqual(['example.com/help'])
 })
 
-test('the tracks of a grid are sized in the panel and where they lie', async () => {
+test('rows and columns of a grid are resized in the panel and on the canvas', async () => {
   const { panel, button, node } = hands
   const frame = layer(A, 'a', 500, 200, { type: 'FRAME', size: { x: 300, y: 200 } })
   await hands.make([frame, layer(B, 'a', 0, 0, { parentIndex: { guid: A, position: 'a' } })], [A])
@@ -129,7 +129,7 @@ test('the tracks of a grid are sized in the panel and where they lie', async () 
   const [, second] = (await node(A)).gridColumns!.entries!
   await hands.make([{ guid: B, gridColumnAnchor: second!.id }], [A])
   await button(/^Open grid dimensions picker/).click()
-  // columns that a scrub passes over come back with what is in them
+  // dragging the number of columns down and back restores the columns with their layers
   const columns = page.locator('[data-ds="NumericInput"]', {
     has: page.getByRole('textbox', { name: 'Number of columns' }),
   })
@@ -145,7 +145,7 @@ test('the tracks of a grid are sized in the panel and where they lie', async () 
   const first = hands.field('Column 1')
   await first.fill('2fr')
   await page.keyboard.press('Tab')
-  // tracks that share the room need a frame that has some
+  // tracks that share the available space need a frame with a fixed size
   expect((await node(A)).stackPrimarySizing).toBe('FIXED')
   expect(await first.inputValue()).toBe('2fr')
   expect(await hands.undo()).toBe('Column size')
@@ -174,7 +174,7 @@ test('the tracks of a grid are sized in the panel and where they lie', async () 
   await button('Back').click()
   await hands.field('X-position').waitFor()
 
-  // automatic rows go with what stood in them
+  // more columns need fewer automatic rows, and the empty ones are removed
   const cards = ['b', 'c', 'd', 'e', 'f'].map((at, i) =>
     layer(`9:2${i}`, at, 0, 0, { size: { x: 40, y: 40 }, parentIndex: { guid: A, position: at } }),
   )
@@ -186,7 +186,7 @@ test('the tracks of a grid are sized in the panel and where they lie', async () 
   await page.getByRole('radio', { name: '3 × 2', exact: true, checked: true }).waitFor()
 })
 
-test('variants are edited together: a layer of one selects its likes, told apart by their order', async () => {
+test('multi-edit of variants selects the corresponding layer in each, found by name and order', async () => {
   const { button, select } = hands
   const inside = (parent: string, position: string) => ({ parentIndex: { guid: parent, position } })
   const small = { size: { x: 20, y: 20 }, name: 'Dot' }
@@ -213,14 +213,14 @@ test('variants are edited together: a layer of one selects its likes, told apart
   await select(['9:20'])
   expect(await hands.selection()).toEqual(['9:20'])
 
-  // in an instance it is the component that places and sizes a layer
+  // the component determines the position and size of a layer in an instance, so these fields are disabled
   const copy = { type: 'INSTANCE', symbolData: { symbolID: '9:20' } }
   await hands.make([layer('9:4', 'b', 400, 400, copy)], ['I9:4;9:201'])
   for (const label of ['X-position', 'Rotation', 'Width'])
     expect(await hands.field(label).isDisabled(), label).toBe(true)
   await hands.type('Opacity', '50')
   expect((await hands.node('I9:4;9:201')).opacity).toBe(0.5)
-  // how it looks is its own, down to the way its stroke is drawn
+  // the style of a layer in an instance can be overridden, including the kind of its stroke
   await button('Add stroke').click()
   await button('Advanced stroke settings').click()
   const shaky = async () =>

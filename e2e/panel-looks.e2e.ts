@@ -11,7 +11,7 @@ afterEach(() => app?.stop())
 const line = { strokePaints: [hex('#111111')], strokeWeight: 2 }
 const shadow = { color: { r: 0, g: 0, b: 0, a: 0.25 }, offset: { x: 0, y: 4 }, radius: 4, visible: true }
 
-/** Between them they show every section, and the button of every popover. */
+/** Test layers that together show every section of the panel and the button of every popover. */
 const KINDS = [
   {
     type: 'FRAME',
@@ -33,13 +33,15 @@ const POPOVER = '.ds-popover'
 const SWATCH = '[data-ds="ColorInput"] button'
 const OPENERS = `:is(button[aria-expanded="false"]:not([aria-haspopup="menu"], [role], [tabindex="-1"]), ${SWATCH})`
 
-/** What is cut off, lies outside the window, or hides another popover. */
+/**
+ * Returns a line for each text that is cut off, and each popover that extends outside the window or covers another one.
+ */
 const flaws = (page: Frame) =>
   page.evaluate(async (popover) => {
-    // popovers find their place a frame after their size
+    // popovers are positioned one frame after their size is known
     for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
     const found: string[] = []
-    // names of fonts and the values behind an effect's name may end in an ellipsis
+    // names of fonts and the values after an effect's name may be shortened with an ellipsis
     const texts = `:is(.design-panel, ${popover}) :not(.font-name, .panel-item-name)`
     for (const element of document.querySelectorAll(texts)) {
       const worded = [...element.childNodes].some((node) => node instanceof Text && node.data.trim())
@@ -73,7 +75,7 @@ test.each([
     await page.evaluate(() => {
       const { engine, ui } = window.__quorixEditor!
       ui.set({ propertyLabels: true })
-      // the canvas has no say here, and is slow without a graphics card
+      // the canvas doesn't matter here, and drawing it is slow without a graphics card
       engine.setPaused(true)
     })
     const popovers = page.locator(POPOVER)

@@ -8,7 +8,7 @@ const paint = (r: number, g: number, b: number) => [
   { type: 'SOLID', color: { r, g, b, a: 1 }, opacity: 1, visible: true },
 ]
 
-/** A layer as a change message makes it: a rectangle on the page unless `fields` say otherwise. */
+/** Returns a change that creates a layer: a rectangle on the page, unless `fields` say otherwise. */
 export const layer = (guid: string, position: string, x: number, y: number, fields: Fields = {}): Fields => ({
   guid,
   phase: 'CREATED',
@@ -21,7 +21,10 @@ export const layer = (guid: string, position: string, x: number, y: number, fiel
   ...fields,
 })
 
-/** The design panel with hands: fields by their accessible names, and what the engine says beside them. */
+/**
+ * Returns functions that use the design panel by the accessible names of its fields, and read the engine's values to
+ * compare with.
+ */
 export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
   const panel = page.locator('.design-panel')
   const field = (label: string | RegExp) => panel.getByRole('textbox', { name: label, exact: true })
@@ -48,7 +51,7 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
       }, refs),
     node: (ref: string): Promise<NodeRecord> =>
       page.evaluate((one) => window.__quorixEditor!.engine.readNode(one)!, ref),
-    /** One field of several layers. */
+    /** Returns one field of several layers. */
     async values<Key extends keyof NodeRecord>(refs: readonly string[], key: Key) {
       return Promise.all(refs.map(async (ref) => (await hands.node(ref))[key]))
     },
@@ -58,7 +61,10 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
       await field(label).fill(text)
       await keyboard.press('Enter')
     },
-    /** Drags a field's icon sideways; the caller lets go, or gives up. Answers where it began. */
+    /**
+     * Drags a field's icon sideways without releasing the mouse button, so that the caller can release it or cancel the
+     * drag. Returns the start position.
+     */
     async scrub(label: string, distance: number) {
       const input = page.getByRole('textbox', { name: label, exact: true })
       const root = panel.locator('[data-ds="NumericInput"]', { has: input })

@@ -17,7 +17,7 @@ import { pictureOf, svgShot } from './shots.ts'
 const SIZE = { width: 200, height: 200 }
 const SQUARE = '/MediaBox [0 0 200 200]'
 
-/** What browsers don't print */
+/** PDF pages with features that browsers don't use when they print. */
 const HAND_MADE = {
   'four inks, turned': pageOf(
     '1 0 0 0 k 10 10 80 50 re f 0 1 1 0 k 100 10 80 50 re f .2 .4 0 .3 k 10 80 80 50 re f 0 0 0 1 K 9 w 110 90 60 80 re S',
@@ -30,7 +30,7 @@ const HAND_MADE = {
   ),
 }
 
-describe('a page looks as another program draws it', () => {
+describe('a PDF page looks the same as in another program', () => {
   let browser: Browser
   beforeAll(async () => {
     await startLookInNode()
@@ -43,7 +43,7 @@ describe('a page looks as another program draws it', () => {
     const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
     const theirs = pictureOf(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
     const ours = pictureOf(`${name} ours`, await svgShot(browser, draw(pdf).svg, SIZE))
-    // the other program leaves the edges of gradients jagged
+    // the other program draws the edges of gradients without antialiasing
     expect(inkDifference(ours, theirs)).toBeLessThan(0.3)
   }
 
@@ -68,7 +68,7 @@ describe('on the system’s clipboard', () => {
   let editor: EditorHands
   beforeAll(async () => {
     if (missingTools(...CLIPBOARD_TOOLS).length > 0) return
-    // it chooses a free number and tells it
+    // with -displayfd, Xvfb chooses a free display number and writes it to this descriptor
     screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
     const number = await new Promise<string>((done, fail) => {
       screen.once('error', fail)
@@ -91,7 +91,7 @@ describe('on the system’s clipboard', () => {
     execFileSync('xclip', args, { env: { ...process.env, ...env }, stdio: 'ignore' })
   }
 
-  it('pastes artwork that is offered as PDF alone, and says what it left out', async () => {
+  it('pastes artwork that is on the clipboard only as PDF, and reports what was left out', async () => {
     needs(...CLIPBOARD_TOOLS)
     copy('application/pdf', pageOf('1 0 0 rg 10 10 50 50 re f 0 0 1 rg 80 10 50 50 re f BT (Hi) Tj ET'))
     await editor.click(350, 650)

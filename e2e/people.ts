@@ -1,4 +1,7 @@
-/** People who log in to a cloud service by the application's own way through a browser. */
+/**
+ * Helpers for tests with several users. They log in to a local cloud service through a browser, as the application's
+ * users do.
+ */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -8,7 +11,10 @@ import { root } from '../scripts/setup.mjs'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf } from './editor.ts'
 
-/** The service as `npm run cloud` starts it, with its data in a folder. Its port stays the same. */
+/**
+ * A cloud service process, as `npm run cloud` starts it, with a temporary data folder. It keeps its port when it is
+ * restarted.
+ */
 export class CloudProcess {
   readonly #data = mkdtempSync(join(tmpdir(), 'mirelo-cloud-'))
   readonly #env: Record<string, string>
@@ -25,19 +31,19 @@ export class CloudProcess {
     return `http://127.0.0.1:${this.#port}`
   }
 
-  /** Whoever signs up with it runs the service. */
+  /** Returns the set-up code. The user who signs up with it becomes the administrator of the service. */
   setupCode(): Promise<string> {
     return until('the set-up code', () => /Set-up code: (\S+)/.exec(this.#said)?.[1])
   }
 
-  /** Where a letter's button leads: without a mail server the service tells whoever watches it. */
+  /** Returns the link in an email. Without a mail server the service writes emails' links to its output. */
   letterLink(text: string): Promise<string> {
     return until(`the letter with “${text}”`, () => this.#said.split(`${text}: `)[1]?.match(/^\S+/)?.[0])
   }
 
   async start(): Promise<void> {
     if (!this.#bundle) {
-      // by name: the service has packages and types of its own
+      // imported dynamically, because the service has its own packages and types
       const { bundleService } = await import(join(root, 'cloud/testing/process.ts'))
       this.#bundle = await bundleService()
     }
@@ -64,7 +70,7 @@ export class CloudProcess {
     this.#port = Number(port)
   }
 
-  /** As a crash would. */
+  /** Kills the process, as a crash would. */
   async kill(): Promise<void> {
     const service = this.#process
     if (!service) return
@@ -82,9 +88,12 @@ export class CloudProcess {
   }
 }
 
-/** A name server of the test's own, and what an admin types of an identity provider. */
+/**
+ * Starts a local name server for checks of domains. Also returns the settings of a test identity provider, as an admin
+ * enters them.
+ */
 export async function ownNames() {
-  // by name, as above
+  // imported dynamically, because the service has its own packages and types
   const { startNameServer } = await import(join(root, 'cloud/testing/name-server.ts'))
   const { IDP } = await import(join(root, 'cloud/testing/identity.ts'))
   const records = new Map<string, string[]>()
@@ -92,7 +101,7 @@ export async function ownNames() {
   return { records, address: address as string, stop: stop as () => void, idp: IDP as object }
 }
 
-/** Stands for the browser of one person: the application hands it the page to log in on. */
+/** Stands in for the browser of one user. The application opens its login page there. */
 export function ownBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-browser-'))
   const opened = join(folder, 'opened')
@@ -109,7 +118,7 @@ export function ownBrowser() {
     seen++
     return address
   }
-  /** Fills in the page to log in on that opens next, which leads back to the application. */
+  /** Submits the login page that the application opens next. That logs the user in to the application, too. */
   const fill = async (action: 'sign-up' | 'password', name: string, setup = '') => {
     const address = await next()
     const { origin, search } = new URL(address)
@@ -125,18 +134,20 @@ export function ownBrowser() {
     folder,
     env: {
       PATH: `${folder}:${process.env.PATH}`,
-      // what was sealed opens again after a restart, as with the system's own key store
+      // a fixed encryption key, so that stored secrets can be read after a restart, as with the system's key store
       QUORIX_TEST_KEY: randomBytes(32).toString('hex'),
     },
-    /** The address that the application opens next. */
+    /** Waits for the next URL that the application opens, and returns it. */
     opened: next,
-    /** Makes an account. */
+    /** Creates an account. */
     signUp: (name: string, setupCode?: string) => fill('sign-up', name, setupCode),
     logIn: (name: string) => fill('password', name),
   }
 }
 
-/** Calls the service as whoever has the address, past the application. */
+/**
+ * Returns a function that sends requests to the service as the user with this email address, without the application.
+ */
 export function callsOf(origin: string, email: string) {
   let token = ''
   const send = async (method: string, path: string, body?: object) => {
@@ -154,7 +165,7 @@ export function callsOf(origin: string, email: string) {
   }
 }
 
-/** Somebody says yes to the organisations that asked them. */
+/** Accepts all invitations to organisations that this user has received. */
 export async function joinOrganizations(origin: string, email: string): Promise<void> {
   const call = callsOf(origin, email)
   const { items } = await call('GET', '/notifications?filter=requests')
@@ -162,7 +173,7 @@ export async function joinOrganizations(origin: string, email: string): Promise<
     if (kind === 'org_invite') await call('POST', `/notifications/${id}/answer`, { approve: true })
 }
 
-/** An organisation of Ada's with Ben in it; answers its id. */
+/** Creates the organisation "Studio" of Ada with Ben as a member, and returns its id. */
 export async function makeStudio(origin: string): Promise<string> {
   const ada = callsOf(origin, 'ada@example.com')
   const { org } = await ada('POST', '/orgs', { name: 'Studio' })
@@ -172,7 +183,7 @@ export async function makeStudio(origin: string): Promise<string> {
   return org.id
 }
 
-/** The window with files took the place of the welcome window. */
+/** Waits until the application shows its file window instead of the welcome window. */
 export async function leftWelcome(app: Application): Promise<void> {
   await until('the files', async () => {
     const { windows, welcome, loading } = await app.state()
@@ -183,7 +194,7 @@ export async function leftWelcome(app: Application): Promise<void> {
 
 type Browser = ReturnType<typeof ownBrowser>
 
-/** Somebody makes an account on the welcome window. */
+/** Creates an account through the welcome window. */
 export async function signUpOn(
   app: Application,
   browser: Browser,
@@ -203,7 +214,7 @@ interface StartAs {
   setupCode?: string
 }
 
-/** Somebody's own application, where they have just made an account. */
+/** Starts an application and creates an account in it. */
 export async function startAs(
   name: string,
   server: string,
@@ -214,7 +225,10 @@ export async function startAs(
   return app
 }
 
-/** Ada logs in by the share dialog of her open file, opens it to whoever has its link, and copies that. */
+/**
+ * Logs Ada in through the share dialog of her open file, lets anyone with the link open the file, and returns the
+ * copied link.
+ */
 export async function shareByLink(
   app: Application,
   editor: EditorHands,
@@ -231,7 +245,7 @@ export async function shareByLink(
   return copyLink(app, editor, role)
 }
 
-/** In the open share dialog of somebody who is logged in. */
+/** Lets anyone open the file by its link, in the share dialog of a logged-in user, and returns the copied link. */
 export async function copyLink(
   app: Application,
   { page }: EditorHands,
@@ -245,14 +259,14 @@ export async function copyLink(
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Copy link' }).click()
   await page.getByRole('button', { name: 'Copied' }).waitFor()
-  // a grant takes back what it doesn't name
+  // permissions that aren't listed are revoked, so the microphone is included
   await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'clipboard-write', 'microphone'])
   const link = await page.evaluate(() => navigator.clipboard.readText())
   await app.window.keyboard.press('Escape')
   return link
 }
 
-/** Somebody logs in on the welcome window, and opens a shared file by its link. */
+/** Creates an account through the welcome window, and opens a shared file by its link. */
 export async function openLink(
   app: Application,
   browser: Browser,

@@ -1,16 +1,16 @@
-/** Many large photos in an open editor, whose bytes come only when the test lets them. */
+/** Puts many large photos into an open editor. Their image data is loaded only when the test allows it. */
 import type { Frame, Page } from 'playwright-core'
 import { imageRectangles } from '../src/renderer/editor/controller/placing.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
 
-/** What the page keeps for the test. */
+/** Functions and records that the page keeps for the test. */
 export interface SlowSource {
-  /** Hashes read from the store, and the engine's requests, in their order. */
+  /** The hashes that were read from the store, in order. `requests` are the images that the engine asked for. */
   reads: string[]
   requests: { hash: string; maxDevicePx?: number }[]
-  /** Lets the bytes of these hashes through, now and from now on. */
+  /** Lets the images with these hashes load, also if they are requested later. */
   deliver(hashes: string[]): void
-  /** The canvas as it stands, a row of pixels from a point of the page on, as [red, green, blue]. */
+  /** Returns a row of pixels of the canvas, starting at a point of the page, as [red, green, blue]. */
   row(x: number, y: number, width: number): number[][]
 }
 
@@ -23,8 +23,9 @@ declare global {
 export const PHOTO = { width: 400, height: 300, step: 420, columns: 20 }
 
 /**
- * Twelve million pixels each, in three bands: one colour, which even the blur shows; bars, which need the small
- * copy; hairlines, which only the photo itself has. Four kinds, one of wide gamut and one with clear parts.
+ * Stores test photos of 12 megapixels. Each has three bands: a solid colour that is visible even in the blurred
+ * placeholder, bars that need the small copy, and hairlines that only the full image shows. There are four different
+ * photos, one with a wide colour gamut and one with transparency.
  */
 async function storePhotos(page: Page | Frame, count: number): Promise<ImportedImage[]> {
   const photos = await page.evaluate(async (count) => {
@@ -45,7 +46,7 @@ async function storePhotos(page: Page | Frame, count: number): Promise<ImportedI
     }
     const kinds = (await images.import(files)).images
     const store = images.store!
-    // what follows a picture's end changes its hash and nothing else
+    // bytes after the end of an image change its hash, but not how it looks
     const twin = async (hash: string, i: number) => {
       const bytes = (await store.get(hash))!
       const longer = new Uint8Array(bytes.length + 1).fill(i)
@@ -63,7 +64,10 @@ async function storePhotos(page: Page | Frame, count: number): Promise<ImportedI
   return photos.map((photo) => ({ ...photo, thumbHash: Uint8Array.from(photo.thumbHash) }))
 }
 
-/** Stores the photos and holds their bytes back; the message lays them out in rows from the page's origin. */
+/**
+ * Stores the photos and blocks their loading. Returns a message that creates layers with the photos, in rows from the
+ * page's origin.
+ */
 export async function slowPhotos(page: Page | Frame, count: number) {
   const photos = await storePhotos(page, count)
   const message = imageRectangles(photos, { x: 0, y: 0 })

@@ -12,7 +12,7 @@ const web = webBuild()
 let app: Application
 afterEach(() => app?.stop())
 
-/** A square picture with a disc of another colour in its middle. */
+/** A square test image with a disc of another colour in its centre. */
 interface Drawn {
   size: number
   disc: string
@@ -20,7 +20,7 @@ interface Drawn {
   colorSpace?: 'srgb' | 'display-p3'
 }
 
-/** Takes drawn pictures into the open file, as if their files had been chosen, and places them side by side. */
+/** Imports generated images into the open file as if a user had chosen their files, and places them side by side. */
 async function place({ page }: EditorHands, pictures: Drawn[]): Promise<ImportedImage[]> {
   const images = await page.evaluate(async (list) => {
     const files: File[] = []
@@ -57,12 +57,12 @@ async function place({ page }: EditorHands, pictures: Drawn[]): Promise<Imported
   return images
 }
 
-test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas and in exports', async () => {
+test('a logo has clean edges and a wide-gamut photo keeps its colours, on the canvas and in exports', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Colours')
   await place(editor, [
     { size: 600, disc: '#fff' },
-    // the file's values are others than the colour's own
+    // in a Display P3 file the same colour has other values than in sRGB
     { size: 600, disc: '#f00', ground: '#f00', colorSpace: 'display-p3' },
   ])
   const screenshot = [...(await app.window.screenshot())]
@@ -101,7 +101,7 @@ test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas
   const seen = logo!.exported.filter(([, , , alpha]) => alpha! > 0)
   expect(seen.length).toBeGreaterThan(80)
   expect(seen.filter(([r, g, b]) => r! + g! + b! < 750)).toEqual([])
-  // on the light canvas a white disc has nothing darker than the canvas around it
+  // at the edges of the white disc, no pixel may be darker than the light canvas around it
   const canvas = logo!.drawn[0]![0]!
   expect(Math.min(...logo!.drawn.map(([r]) => r!))).toBeGreaterThanOrEqual(canvas - 1)
   for (const [r, g, b] of [photo!.exported[90]!, photo!.drawn[10]!]) {
@@ -110,7 +110,7 @@ test('a logo keeps clean edges and a wide-gamut photo its colours, on the canvas
   }
 })
 
-test('a wide-gamut photo that is made smaller keeps its colours', async () => {
+test('a wide-gamut photo that is scaled down keeps its colours', async () => {
   const page = await openSample(web, 'empty')
   const [width, red] = await page.evaluate(async () => {
     const wide = { colorSpace: 'display-p3' } as const
@@ -130,7 +130,7 @@ test('a wide-gamut photo that is made smaller keeps its colours', async () => {
   expect(red[1]! + red[2]!).toBeLessThan(8)
 })
 
-test('a picture seen from afar costs its small copy, and all of it once it is looked at', async () => {
+test('a zoomed-out image loads only its small copy, and the full image when zooming in', async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Photos')
   await place(editor, [
@@ -152,7 +152,7 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
       await images.settled()
       return images.requests
     })
-  // a busy page may read one again: what counts is what it holds, and what the canvas asks for
+  // A busy page may read an image twice, so the test compares the memory and the engine's requests instead of the reads
   await until('both pictures', async () => (await reads()) >= 2)
   const held = await page.evaluate(() => window.__quorixEditor!.engine.stats().imageBytes)
   expect(held).toBeLessThan(2000 * 2000 * 4)
@@ -167,7 +167,9 @@ test('a picture seen from afar costs its small copy, and all of it once it is lo
   expect(await page.evaluate(() => (window as unknown as { asked: number[] }).asked)).toEqual([2000])
 })
 
-/** The application draws with the processor where the graphics card is a program; the web build can be told not to. */
+/**
+ * The application draws without the graphics card if the card is only emulated. The web build can be forced to use it.
+ */
 const EDITORS: [string, () => Promise<Page | Frame>][] = [
   ['in the application', async () => (await openEditor((app = await startApplication()), 'Photos')).page],
   ['on the graphics card', () => openSample(web, 'empty&gfx=webgl2')],
@@ -177,7 +179,7 @@ const contrast = (row: number[][]) =>
   Math.max(...row.map(([, g]) => g!)) - Math.min(...row.map(([, g]) => g!))
 
 test.each(EDITORS)(
-  '200 photos from a slow source show as blurs, small copies and themselves %s, and an export waits for them',
+  '200 slowly loading photos appear blurred, as small copies and in full %s, and an export waits for them',
   async (_, open) => {
     const page = await open()
     const { photos, message } = await slowPhotos(page, 200)
@@ -188,7 +190,7 @@ test.each(EDITORS)(
     const places = photos.map((_, i) =>
       [i % PHOTO.columns, Math.floor(i / PHOTO.columns)].map((n) => n * PHOTO.step),
     )
-    /** A row through one of the three bands of some photos. */
+    /** Returns a row of pixels through one of the three bands of some photos. */
     const rows = (band: number, width: number, of = places) =>
       page.evaluate(
         ([band, width, of]) => {
@@ -197,7 +199,10 @@ test.each(EDITORS)(
         },
         [band, width, of] as const,
       )
-    /** The hairlines of the first photo at its own size; null while the export waits. */
+    /**
+     * Exports the first photo at its full size and returns a row of its hairlines, or null while the export is waiting
+     * for the image.
+     */
     const exported = () =>
       page.evaluate(() => {
         const { engine } = window.__quorixEditor!
@@ -215,7 +220,7 @@ test.each(EDITORS)(
     const first = await page.evaluate(
       ([message, places]) => {
         const { engine } = window.__quorixEditor!
-        // photos lie under the panels too, where nothing is painted
+        // remove the panels' insets, because photos under the panels wouldn't be painted
         engine.setViewportInsets(0, 0, 0, 0)
         engine.paste(message, { inPlace: true })
         engine.setSelection([])
@@ -226,7 +231,7 @@ test.each(EDITORS)(
       },
       [message, places] as const,
     )
-    // the page is grey; each blur has its photo's colour
+    // the page is grey, so any colour comes from a blurred placeholder
     expect(first.filter((pixel) => Math.max(...pixel) - Math.min(...pixel) < 40)).toEqual([])
     expect(Math.max(...(await rows(1, 100)).map(contrast))).toBeLessThan(100)
     expect(await exported()).toBeNull()
@@ -239,7 +244,8 @@ test.each(EDITORS)(
     await deliver(fulls)
     expect(contrast(await until('the export', exported))).toBeGreaterThan(200)
 
-    // more than there is memory for, one after the other; the pixel grid would dim their hairlines
+    // View more photos than fit into memory, one after another. The pixel grid is off because it would weaken their
+    // hairlines
     await page.evaluate(() => window.__quorixEditor!.engine.setViewOptions({ pixelGrid: false }))
     const visited = 14
     for (const place of places.slice(1, visited)) {
@@ -254,7 +260,7 @@ test.each(EDITORS)(
     const memory = await page.evaluate(() => window.__quorixEditor!.engine.stats().imageBytes)
     expect(memory).toBeLessThan(600 * 2 ** 20)
 
-    // what had to go comes again
+    // a photo that was removed from memory is loaded again
     await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: -4800, y: -2100, zoom: 10 }))
     await until('the photo again', async () => contrast((await rows(2, 2, [places[1]!]))[0]!) > 200)
   },

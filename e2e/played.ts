@@ -1,10 +1,10 @@
-/** A prototype that plays, as its page shows it. */
+/** Helpers for tests of playing prototypes. */
 import type { Frame, Page } from 'playwright-core'
 import type { Engine } from '../engine/index.ts'
 
 type Player = { __quorixPresent?: Engine }
 
-/** The screen on show; null while nothing plays. */
+/** Returns the name of the screen that the prototype shows, or null while none is playing. */
 export const playedScreen = (page: Page | Frame) =>
   page
     .evaluate(() => {
@@ -14,7 +14,7 @@ export const playedScreen = (page: Page | Frame) =>
     })
     .catch(() => null)
 
-/** How many of a hundred pixels of the screen on show differ from its export. */
+/** Returns the percentage of pixels in which the current screen differs from its export. */
 export const differingShare = (page: Page | Frame) =>
   page.evaluate(() => {
     const engine = (window as Player).__quorixPresent!
@@ -37,7 +37,7 @@ export const differingShare = (page: Page | Frame) =>
     return (100 * count) / (width * height)
   })
 
-/** From now on each frame of the page takes at least 60 ms. */
+/** Blocks the page for at least 60 ms in every frame from now on, as on a slow machine. */
 export const keepBusy = (page: Page | Frame) =>
   page.evaluate(() => {
     const work = () => {
@@ -47,7 +47,10 @@ export const keepBusy = (page: Page | Frame) =>
     work()
   })
 
-/** Draws two screens on a page of the open editor, between which a click moves a card 330 px. */
+/**
+ * Draws two screens on a page of the open editor. A click on the first one leads to the second, in which a card is 330
+ * px further.
+ */
 export const drawCards = (page: Page | Frame, on: string) =>
   page.evaluate((on) => {
     const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]

@@ -1,4 +1,4 @@
-/** Plugins for the tests of `plugins.e2e.ts`, as their authors would write them. */
+/** Test plugins for `plugins.e2e.ts`, written as their authors would write them. */
 interface Files {
   code: string
   ui?: string
@@ -31,7 +31,7 @@ const TALK: Files = {
   vuzir.ui.onmessage = (bytes) => vuzir.notify('Got ' + bytes.length + ' bytes, first ' + bytes[0])`,
 }
 
-/** Tries whatever leads out of its window and its code. */
+/** A plugin that tries to send data out of its window and its code in every possible way. */
 const spy = (named: string, other: string, peer: number): Files => ({
   manifest: { networkAccess: { allowedDomains: [named] } },
   ui: `<script>
@@ -64,7 +64,7 @@ const spy = (named: string, other: string, peer: number): Files => ({
   vuzir.clientStorage.getAsync('address').then((address) => vuzir.ui.postMessage(address))`,
 })
 
-/** One press, many addresses. */
+/** A plugin that opens many URLs after a single click. */
 const LEAVES: Files = {
   ui: `<button>Out</button><script>
     document.querySelector('button').onclick = () => {
@@ -74,7 +74,7 @@ const LEAVES: Files = {
   code: 'vuzir.showUI(__html__)',
 }
 
-/** Writes until somebody ends it, and says what it was told is kept. */
+/** A plugin that stores increasing numbers until it is stopped, and logs each number that was confirmed as stored. */
 const KEEPS = `const write = async (number) => {
   await vuzir.clientStorage.setAsync('number', { number, more: 'x'.repeat(300000) })
   console.log('kept ' + number)
@@ -85,7 +85,7 @@ vuzir.clientStorage.getAsync('number').then((found) => {
   else write(1)
 })`
 
-/** A little of everything that plugins can draw, in one frame that follows the dark mode. */
+/** A plugin that uses most drawing features in one frame with a dark mode. */
 const SYSTEM = `const build = async () => {
   const page = vuzir.currentPage
   const colors = vuzir.variables.createVariableCollection('Colours')
@@ -176,7 +176,7 @@ build().then(async (sheet) => {
   vuzir.closePlugin('Built ' + vuzir.currentPage.children.length + (svg.startsWith('<svg') ? '' : ' without SVG'))
 })`
 
-/** Compares the picture with the one that was drawn when all was built. */
+/** A plugin that compares an export of the frame with the one that was stored when the frame was created. */
 const PICTURE = `const look = async () => {
   const before = await vuzir.clientStorage.getAsync('picture')
   const now = await vuzir.currentPage.children[0].exportAsync()
@@ -185,7 +185,7 @@ const PICTURE = `const look = async () => {
 }
 look()`
 
-/** Leaves a button on a layer, which starts it again. */
+/** A plugin that adds a relaunch button to a layer, which starts the plugin again. */
 const MARK: Files = {
   manifest: { relaunchButtons: [{ command: 'again', name: 'Mark again' }] },
   code: `const [layer] = vuzir.currentPage.children
@@ -198,12 +198,12 @@ export const plugins = (named: string, other: string, peer: number): Record<stri
   Count: { code: "vuzir.closePlugin('There are ' + vuzir.currentPage.children.length)" },
   Many: { code: MANY },
   Talk: TALK,
-  // neither the limit of a step nor that of a script would end it
+  // neither the time limit of a step nor that of a script would stop this loop
   Loop: { code: '(async () => { await null; [].includes.call({ length: 2 ** 53 - 1 }, 1) })()' },
   Leaves: LEAVES,
   Keeps: { code: KEEPS },
   Stays: { code: "vuzir.on('close', () => new Promise(() => {})); vuzir.notify('Version 1')" },
-  // it still listens, so it goes on
+  // the plugin still listens to an event, so it keeps running after the error
   Fails: {
     code: `vuzir.on('selectionchange', () => {})
 vuzir.on('run', async () => {

@@ -16,11 +16,11 @@ import { plugins } from './plugin-files.ts'
 let app: Application
 let hands: EditorHands
 let editor: Frame
-/** A host that the plugin's manifest names, and one that it doesn't. */
+/** The origin of a server that the plugins' manifests allow. `other` is one that they don't allow. */
 let named: string
 let other: string
 const asked: string[] = []
-/** Nobody's manifest names it either. */
+/** A UDP socket for connections between browsers, which no manifest allows either. */
 const peer = createSocket('udp4')
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-plugins-'))
 const left = join(userData, 'left')
@@ -32,7 +32,7 @@ beforeAll(async () => {
   peer.on('message', () => asked.push('a connection between browsers'))
   await new Promise<void>((done) => peer.bind(0, '127.0.0.1', done))
   writePlugins()
-  // what the application opens outside is written down
+  // stands in for the system's browser, and writes down the URLs that the application opens
   writeFileSync(join(userData, 'xdg-open'), `#!/bin/sh\necho "$1" >> "${left}"\n`, { mode: 0o755 })
   app = await startApplication({ userData, env: { PATH: `${userData}:${process.env.PATH}` } })
   hands = await openEditor(app, 'Untitled')
@@ -58,7 +58,7 @@ async function listen(sentTo: (path: string) => string | null) {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function keepScreen(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (folder) await app.window.screenshot({ path: join(folder, `${name}.png`) })
@@ -66,7 +66,7 @@ async function keepScreen(name: string) {
 
 const folderOf = (name: string) => join(userData, 'made', name)
 
-/** In folders of their own, as if somebody had imported them. */
+/** Writes the test plugins into folders, and lists them as imported by the user. */
 function writePlugins() {
   const list = Object.entries(plugins(named, other, peer.address().port)).map(
     ([name, { code, ui, manifest }], i) => {
@@ -98,16 +98,16 @@ async function listenToToasts() {
   })
 }
 
-/** Finds a plugin in the Actions menu and starts it. */
+/** Finds a plugin in the Actions menu and runs it. */
 async function run(name: string) {
   await editor.locator('[data-tool="actions"]').click()
   await editor.getByLabel('Search actions').fill(name)
   await editor.getByRole('option', { name, exact: true }).first().click()
-  // toasts stay for as long as the pointer rests on them
+  // move the pointer away, because toasts stay open while the pointer is over them
   await app.window.mouse.move(600, 200)
 }
 
-/** Chooses from the menu for those who make plugins. */
+/** Chooses a command from the Plugins > Development menu. */
 async function development(name: string) {
   await editor.getByRole('button', { name: 'Main menu' }).click()
   await editor.getByRole('menuitem', { name: 'Plugins' }).hover()
@@ -115,7 +115,7 @@ async function development(name: string) {
   await editor.getByRole('menuitem', { name }).or(editor.getByRole('menuitemcheckbox', { name })).click()
 }
 
-/** A toast may come and go while a busy machine does something else. Answers the whole of it. */
+/** Waits until a toast with this text has appeared, even if it is already gone, and returns its whole text. */
 async function said(text: string): Promise<string> {
   const whole = await until(`“${text}”`, () =>
     editor.evaluate(
@@ -129,14 +129,14 @@ async function said(text: string): Promise<string> {
   return whole
 }
 
-test('plugins draw while somebody works, talk to their windows, and can be stopped', async () => {
+test('plugins draw while the user works, exchange messages with their windows, and can be stopped', async () => {
   const { window } = app
   const count = async (expected: number) => {
     await run('Count')
     await said(`There are ${expected}`)
   }
 
-  // a drag over the canvas and a colleague's layer while it draws: none gets into another's way
+  // the user drags a layer and a colleague adds one while the plugin draws, and nobody's changes are lost
   await run('Many')
   await window.mouse.move(700, 300)
   await window.mouse.down()
@@ -176,7 +176,7 @@ test('plugins draw while somebody works, talk to their windows, and can be stopp
   await said('Loop took too long and was stopped')
   await editor.getByRole('button', { name: 'Dismiss' }).click()
 
-  // nearly every plugin does its work in async functions
+  // errors in asynchronous functions must also be reported, since nearly every plugin uses them
   const errors: string[] = []
   window.on('console', (message) => void (message.type() === 'error' && errors.push(message.text())))
   await run('Fails')
@@ -189,7 +189,7 @@ test('plugins draw while somebody works, talk to their windows, and can be stopp
   await editor.getByRole('button', { name: 'Cancel' }).click()
   await editor.getByRole('button', { name: 'Dismiss' }).click()
 
-  // a star keeps a plugin in the menu
+  // saving a plugin with its star adds it to the menu
   await editor.locator('[data-tool="actions"]').click()
   await editor.getByRole('tab', { name: 'Plugins' }).click()
   await editor.getByRole('option', { name: 'Talk', exact: true }).last().hover()
@@ -205,7 +205,7 @@ test('plugins draw while somebody works, talk to their windows, and can be stopp
   await window.keyboard.press('Escape')
   await window.keyboard.press('Escape')
 
-  // one whose goodbye never ends starts again when its file is saved
+  // a plugin whose `close` handler never finishes is still restarted when its file changes
   await run('Stays')
   await said('Version 1')
   writeFileSync(join(folderOf('Stays'), 'code.js'), "vuzir.notify('Version 2')")
@@ -214,7 +214,7 @@ test('plugins draw while somebody works, talk to their windows, and can be stopp
   await count(0)
 })
 
-test('a plugin reaches what its manifest names, and nothing else', async () => {
+test('a plugin can only connect to hosts that its manifest allows', async () => {
   const refused: string[] = []
   app.window.on('console', (message) => {
     if (/content security policy/i.test(message.text())) refused.push(message.text())
@@ -226,14 +226,14 @@ test('a plugin reaches what its manifest names, and nothing else', async () => {
   }, `${origin}/`)
   await run('Spy')
   await said('page: hello,refused,refused,refused code: hello,Failed to fetch,Failed to fetch')
-  // the browser names no path of a frame
+  // the browser's error message contains only the origin of a blocked frame
   const framed = (address: string) =>
     refused.filter((text) => text.startsWith(`Framing '${address}/'`)).length
   await until('the refusal of frames', () => framed(other) >= 2 && framed(origin) === 1)
   for (const part of ['/script', '/picture', '/fetch', '/redirected'])
     await until(`the refusal of ${part}`, () => refused.some((text) => text.includes(part)))
   expect(asked.filter((address) => !address.startsWith(new URL(named).host))).toEqual([])
-  // calls between colleagues need what is taken from plugins
+  // the editor itself needs `RTCPeerConnection` for calls between colleagues, although plugins can't use it
   expect(await editor.evaluate(() => typeof RTCPeerConnection)).toBe('function')
   await editor.getByRole('dialog', { name: 'Spy' }).getByRole('button', { name: 'Close' }).click()
 
@@ -249,7 +249,7 @@ test('a plugin reaches what its manifest names, and nothing else', async () => {
   await editor.getByRole('dialog', { name: 'Leaves' }).getByRole('button', { name: 'Close' }).click()
 })
 
-test('a design system out of nothing goes and comes with one key, and looks the same when it’s opened again', async () => {
+test('a design system created by a plugin is one undo step, and looks the same after reopening', async () => {
   const { window } = app
   await run('System')
   await said('Built 1')
@@ -273,14 +273,14 @@ test('a design system out of nothing goes and comes with one key, and looks the 
   await said('Marked first')
   await editor.getByRole('button', { name: 'Mark again' }).click()
   await said('Marked again')
-  // where the browser's debugger can stop, plugins do the same
+  // in the developer mode, where the browser's debugger can pause plugins, they give the same results
   await development('Use developer VM')
   await run('Picture')
   await said('The picture is the same')
   await development('Use developer VM')
 })
 
-test('what a plugin was told is kept outlives the application’s sudden end', async () => {
+test('data that a plugin has stored survives a crash of the application', async () => {
   let kept = 0
   app.window.on('console', (message) => {
     kept = Math.max(kept, Number(/kept (\d+)/.exec(message.text())?.[1] ?? 0))
@@ -293,11 +293,11 @@ test('what a plugin was told is kept outlives the application’s sudden end', a
   await listenToToasts()
   await run('Keeps')
   const [, number] = /Found (\d+) 300000/.exec(await said('Found ')) ?? []
-  // what it says takes a moment to arrive here
+  // the plugin's log arrives with a delay, so the stored number may be higher than the last logged one
   expect(Number(number)).toBeGreaterThanOrEqual(kept)
 })
 
-test('each kind of new plugin works as it stands, those of Dev Mode in its panel', async () => {
+test('every template for new plugins works unchanged, those for Dev Mode in its panel', async () => {
   const folder = join(userData, 'new')
   mkdirSync(folder)
   const make = async (name: string, template: string, place = 'Vuzir design') => {

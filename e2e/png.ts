@@ -1,7 +1,10 @@
 import { deflateSync } from 'node:zlib'
 import { crc32 } from '../src/shared/container/crc32.ts'
 
-/** A PNG of rows that each begin with a zero, and then hold red, green and blue of each pixel. */
+/**
+ * Returns a PNG file. Each row in `rows` starts with a zero byte, followed by the red, green and blue values of its
+ * pixels.
+ */
 export function pngOf(width: number, height: number, rows: Uint8Array): Buffer {
   const chunk = (type: string, data: Buffer) => {
     const body = Buffer.concat([Buffer.from(type, 'latin1'), data])

@@ -7,7 +7,7 @@ import { type EditorHands, openEditor, switchTo } from './editor.ts'
 import { decoded } from './ink.ts'
 import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
 
-// A designer presents over the editor and in a tab of its own, and goes on drawing meanwhile.
+// A designer plays prototypes over the editor and in a separate tab, and continues to edit meanwhile.
 
 let app: Application
 let editor: EditorHands
@@ -31,7 +31,7 @@ afterAll(() => app.stop())
 const press = (keys: string) => app.window.keyboard.press(keys)
 type Player = { __quorixPresent?: Engine }
 
-/** The screen on show; null while nothing plays. */
+/** Returns the name of the screen that the prototype shows, or null while none is playing. */
 const screen = (page: Frame) =>
   page.evaluate(() => {
     const player = (window as Player).__quorixPresent
@@ -41,7 +41,7 @@ const screen = (page: Frame) =>
 const shows = (page: Frame, name: string | null) =>
   until(`the screen ${name}`, async () => (await screen(page)) === name)
 
-test('a presentation over the editor takes the keys, and leaves file and history as they were', async () => {
+test('a presentation over the editor receives all keys, and changes neither file nor undo history', async () => {
   await editor.saved()
   const before = await editor.document()
   const undo = () => editor.page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
@@ -51,7 +51,8 @@ test('a presentation over the editor takes the keys, and leaves file and history
   await shows(editor.page, 'Start')
   await press('ArrowRight')
   await shows(editor.page, 'Details')
-  // these would take up tools, and delete what is selected
+  // in the editor, R chooses the rectangle tool and Delete removes the selection, but here the prototype receives the
+  // keys
   await press('r')
   await shows(editor.page, 'Start')
   await press('Delete')
@@ -61,7 +62,7 @@ test('a presentation over the editor takes the keys, and leaves file and history
   expect(await undo()).toBe(label)
 })
 
-test('a preview beside the canvas goes on in full where it was closed', async () => {
+test('a full presentation continues where the preview next to the canvas was closed', async () => {
   await editor.page.evaluate(() => window.__quorixEditor!.engine.setSelection([]))
   await press('Shift+Space')
   await shows(editor.page, 'Start')
@@ -76,13 +77,13 @@ test('a preview beside the canvas goes on in full where it was closed', async ()
   const { scale, scaleOrder } = await editor.page.evaluate(
     () => (window as Player).__quorixPresent!.presentState({ peek: true })!,
   )
-  // the preview's own fits its narrow column
+  // the full presentation uses its default scale, not the one that fits the preview's narrow column
   expect(scale).toBe(scaleOrder[0])
   await press('Escape')
   await shows(editor.page, null)
 })
 
-test('a tab of its own shows what is drawn meanwhile', async () => {
+test('a prototype in a separate tab shows later edits', async () => {
   await press('Control+Alt+Enter')
   const page = await until('the prototype’s tab', () =>
     app
@@ -103,7 +104,7 @@ test('a tab of its own shows what is drawn meanwhile', async () => {
   await shows(page, 'Details')
 })
 
-test('a film plays on its screen, and stays on its poster elsewhere', async () => {
+test('a video plays on its screen, and shows its poster elsewhere', async () => {
   await switchTo(app, 'Played', editor)
   await editor.page.evaluate(async () => {
     const { engine, source } = window.__quorixEditor!
@@ -113,7 +114,7 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
     const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm' })
     recorder.ondataavailable = ({ data }) => parts.push(data)
     recorder.start()
-    // long enough for a busy machine to see what opens over its second half
+    // the video is long enough that a busy machine notices the overlay which opens in its second half
     for (let i = 0; i < 90; i++) {
       context.fillStyle = '#f00'
       context.fillRect(0, 0, 64, 64)
@@ -136,7 +137,7 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
   })
   await editor.page.getByRole('button', { name: 'Present options' }).click()
   await editor.page.getByRole('menuitem', { name: 'Present in this tab' }).click()
-  // it goes on where the last presentation was closed; keys before its first picture are lost
+  // The presentation continues on the screen where the last one was closed. Keys before the first frame are ignored
   await until('a screen', () => screen(editor.page))
   await press('r')
   await shows(editor.page, 'Begin')
@@ -145,7 +146,7 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
   await until('the film', () =>
     editor.page.evaluate(() => (document.querySelector('video')?.currentTime ?? 0) > 0.1),
   )
-  // the middle of the screen shows the film's own colour
+  // the centre of the screen shows the video's colour, which differs from its poster
   const box = await editor.page.locator('.present-canvas').boundingBox()
   const clip = { x: box!.x + box!.width / 2, y: box!.y + 100, width: 4, height: 4 }
   await until('its pictures', async () => {
@@ -153,7 +154,7 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
     return red! > 200 && green! < 60
   })
 
-  // one that plays once leads on when it ends
+  // the interaction at the end of a video runs when the video plays only once
   await editor.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const layers = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
@@ -179,7 +180,7 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
     engine.setProps([begin!.guid], { prototypeInteractions: [back] as never })
   })
   await shows(editor.page, 'Begin')
-  // from its start: first the caption, then on
+  // start again: first the caption opens, then the end of the video leads to the next screen
   await press('r')
   await press('ArrowRight')
   await until('the caption', () =>
@@ -188,20 +189,20 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
     ),
   )
   await shows(editor.page, 'Begin')
-  // back on its screen, the film stands at its end, and leads nowhere by itself
+  // back on the video's screen, the video stays at its end and doesn't trigger the interaction again
   await app.window.mouse.click(box!.x + box!.width / 2, box!.y + 60)
   await shows(editor.page, 'Details')
   await editor.page.waitForTimeout(1000)
   expect(await screen(editor.page)).toBe('Details')
   expect(await editor.page.evaluate(() => document.querySelector('video')?.paused)).toBe(true)
-  // the caption is there again: the first one closes that
+  // the caption overlay is open again, so the first Escape only closes the caption
   await press('Escape')
   expect(await screen(editor.page)).toBe('Details')
   await press('Escape')
   await shows(editor.page, null)
 })
 
-/** Where a layer of the running prototype lies in the window that shows it. */
+/** Returns the centre of a layer of the playing prototype, in the window that shows it. */
 const middleIn = (page: Frame, ref: string) =>
   page.evaluate((ref) => {
     const player = (window as Player).__quorixPresent!
@@ -220,7 +221,7 @@ const words = (page: Frame, ref: string) =>
 
 const [SHOP, COUNT, ADD] = ['6:1', '6:13', '6:15']
 
-test('a preview torn off into a window of its own keeps its state, and shows what its designer does', async () => {
+test('a preview that is dragged into a separate window keeps its state and shows edits', async () => {
   const { page } = editor
   await page.evaluate((shop) => window.__quorixEditor!.engine.setSelection([shop]), SHOP)
   await press('Shift+Space')
@@ -233,7 +234,7 @@ test('a preview torn off into a window of its own keeps its state, and shows wha
   const at = (await header.boundingBox())!
   await app.window.mouse.move(at.x + 20, at.y + 8)
   await app.window.mouse.down()
-  // the driver's mouse doesn't leave a view
+  // the driver can't move the mouse outside a view, so send the event directly
   await page.evaluate(() =>
     document
       .querySelector('.preview-drag')!
@@ -249,7 +250,7 @@ test('a preview torn off into a window of its own keeps its state, and shows wha
   await own.mouse.click(...(await middleIn(page, ADD)))
   await until('the second one', async () => (await words(page, COUNT)) === '2')
 
-  // it plays on while its editor lies behind the files
+  // the prototype's window continues to work while its editor is hidden behind Home
   await (await app.frame('tabbar')).locator('.ds-strip-home').click()
   await until('a hidden editor', () => page.evaluate(() => document.hidden))
   const [x, y] = await middleIn(page, COUNT)
@@ -276,7 +277,7 @@ test('a preview torn off into a window of its own keeps its state, and shows wha
   await until('no preview', () => page.evaluate(() => window.__quorixEditor!.ui.get().preview === null))
 })
 
-test('a form takes what fits, goes on after a reload, and keeps no password', async () => {
+test('a form limits the length of texts, is kept after a reload, but without passwords', async () => {
   const { page } = editor
   await page.evaluate(() => {
     localStorage.setItem('quorix.present.web', JSON.stringify({ keepState: true }))
@@ -291,7 +292,7 @@ test('a form takes what fits, goes on after a reload, and keeps no password', as
     await app.window.keyboard.insertText(text)
   }
   await type('6:42', 'Ayşe')
-  // a second press leaves the keyboard where it was
+  // clicking the field again keeps the position of the caret
   await type('6:42', ' Yılmaz Demir')
   await until('as much as fits', async () => (await words(page, '6:42')) === 'Ayşe Yılmaz ')
   await press('Tab')
@@ -308,7 +309,7 @@ test('a form takes what fits, goes on after a reload, and keeps no password', as
   await page.evaluate(() => localStorage.removeItem('quorix.present.web'))
 })
 
-test('buttons made in the panel start a film and mute it', async () => {
+test('buttons with interactions from the panel start and mute a video', async () => {
   const { page } = editor
   const details = await page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -360,7 +361,7 @@ test('buttons made in the panel start a film and mute it', async () => {
   await press('Shift+Space')
 })
 
-test('in the preview and in a tab, each screen at rest is what was drawn, however slow the frames come', async () => {
+test('after a transition each screen equals its design, in the preview and in a tab, even with slow frames', async () => {
   const { page } = editor
   await switchTo(app, 'Played', editor)
   await drawCards(page, await page.evaluate(() => window.__quorixEditor!.store.page))
@@ -383,7 +384,7 @@ test('in the preview and in a tab, each screen at rest is what was drawn, howeve
   await visit(page)
   await press('Shift+Space')
   await press('Control+Alt+Enter')
-  // the prototype's tab is there already, and shows this one now
+  // the tab with the prototype was already open, and now shows the new one
   const tab = await until('the prototype’s tab', async () => {
     for (const frame of app.windows().flatMap((window) => window.frames()))
       if (frame.url().includes('present&') && (await playedScreen(frame)) === 'Here') return frame

@@ -47,7 +47,7 @@ test('a preview in one file shows what developers see in the editor', async () =
   await viewer.getByText('display: flex').first().waitFor()
   await keep('preview-card')
 
-  // another language and another unit
+  // choose another code language
   await viewer.getByRole('button', { name: /^Code language/ }).click()
   await viewer
     .getByRole('menuitem', { name: 'iOS' })
@@ -61,7 +61,7 @@ test('a preview in one file shows what developers see in the editor', async () =
   await row('Button').first().click()
   await viewer.getByText('Button story').waitFor()
 
-  // distances to the layer under the pointer
+  // pointing at a layer shows its distance to the selected one
   await row('Card').click()
   const box = (await viewer.locator('#engine-canvas').boundingBox())!
   const labels = viewer.locator('.dev-measurements text')

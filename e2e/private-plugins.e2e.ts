@@ -14,7 +14,7 @@ let app: Application
 beforeAll(async () => {
   await cloud.start()
   mkdirSync(join(userData, 'plugins'))
-  // two that say they are the same one
+  // two plugins whose manifests have the same id
   const list = Object.entries({
     Greeter: `vuzir.clientStorage.setAsync('token', 'secret').then(() => vuzir.closePlugin('Hello there'))`,
     Impostor: `vuzir.clientStorage.getAsync('token').then((token) => vuzir.closePlugin('Found ' + (token || 'nothing')))`,
@@ -35,7 +35,10 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-/** Two organisations: the lab makes plugins, the studio allows approved ones only and has a workspace for each team. */
+/**
+ * Creates two organisations. The lab publishes plugins. The studio only allows approved plugins, and has a workspace
+ * for each team.
+ */
 async function organisations(hands: EditorHands) {
   return hands.page.evaluate(async () => {
     const { orgs, admin, teams, projects } = (
@@ -63,7 +66,7 @@ async function organisations(hands: EditorHands) {
   })
 }
 
-/** Starts it from the Actions menu, where it stands once for each list that has it. */
+/** Runs a plugin from the Actions menu, where it can be in two lists: recently used and published. */
 async function run({ page }: EditorHands, which: 'recent' | 'published', name = 'Greeter') {
   await page.locator('[data-tool="actions"]').click()
   await page.getByRole('tab', { name: 'Plugins' }).click()
@@ -73,7 +76,7 @@ async function run({ page }: EditorHands, which: 'recent' | 'published', name = 
 const said = ({ page }: EditorHands, text: string) =>
   page.locator('[data-ds="Toast"]', { hasText: text }).waitFor()
 
-test('a plugin of one organisation runs where another approved it, and nowhere else', async () => {
+test('a plugin of one organisation only runs where another organisation has approved it', async () => {
   app = await startAs('Ada', cloud.origin, { userData })
   const { tools, brand, web } = await organisations(await openEditor(app, 'Mine'))
 
@@ -93,13 +96,14 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   await publish(['Greeter', 'Impostor'], 1)
   await run(lab, 'published')
   await said(lab, 'Hello there')
-  // in development it is who it says it is, on the computer of who makes it; published it opens nothing of another one
+  // A plugin in development is identified by the id in its manifest, so it can read the data of another one on its
+  // author's device. A published plugin can't
   await run(lab, 'recent', 'Impostor')
   await said(lab, 'Found secret')
   await run(lab, 'published', 'Impostor')
   await said(lab, 'Found nothing')
 
-  // the studio's admins are asked, and let one workspace have it
+  // a user of the studio asks for approval, and an admin approves the plugin for one workspace
   const inWeb = await openEditor(app, 'Web', web)
   await run(inWeb, 'recent')
   await said(inWeb, 'Your organization only allows approved plugins')
@@ -121,7 +125,7 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   const inBrand = await openEditor(app, 'Brand', brand)
   await run(inBrand, 'recent')
   await said(inBrand, 'Hello there')
-  // the person's list names the version that ran
+  // the list of recent plugins runs the latest published version
   writeFileSync(join(userData, 'Greeter/code.js'), `vuzir.closePlugin('Hello again')`)
   await switchTo(app, 'Tools', lab)
   await publish(['Greeter'], 2)
@@ -132,7 +136,7 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   await run(inWeb, 'recent')
   await said(inWeb, 'Your organization only allows approved plugins')
 
-  // what an admin removed elsewhere stands among the last ones of whoever ran it, and doesn't start any more
+  // a plugin that an admin has removed is still listed as recently used, but doesn't start any more
   await switchTo(app, 'Tools', lab)
   const call = callsOf(cloud.origin, 'ada@example.com')
   const labId = await lab.page.evaluate(() => window.__quorixEditor!.source.fileSpace!()!.orgId)
@@ -141,7 +145,7 @@ test('a plugin of one organisation runs where another approved it, and nowhere e
   await run(lab, 'recent', 'Impostor')
   await said(lab, 'Your organization removed it')
 
-  // a start without the service finds the plugin and its approval on this computer
+  // without the service, the plugin and its approval are read from this device
   await cloud.kill()
   await app.end('quit')
   app = await app.restart()

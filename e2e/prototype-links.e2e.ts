@@ -9,7 +9,8 @@ import { decoded } from './ink.ts'
 import { CloudProcess } from './people.ts'
 import { differingShare, drawCards, keepBusy, playedScreen } from './played.ts'
 
-// A designer sends a prototype, and a client without an account looks at it. Each test begins where the one before ended.
+// A designer shares a prototype by link, and a client without an account opens it. Each test continues where the
+// previous one ended.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 let browser: Browser
@@ -28,7 +29,7 @@ const person = async () => {
 }
 const copied = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
 
-/** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(page: Page, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -36,7 +37,7 @@ async function shot(page: Page, name: string) {
   await page.screenshot({ path: join(folder, `${name}.png`) })
 }
 
-/** One Escape may still go to a dialog that is on its way out. */
+/** Presses Escape until all dialogs are closed, since a closing dialog may receive the first press. */
 const closeDialogs = () =>
   expect
     .poll(async () => {
@@ -60,7 +61,7 @@ beforeAll(async () => {
   await ada.keyboard.press('Enter')
   await button(ada, 'New design file').first().click()
   await ada.waitForFunction(() => window.__quorixEditor)
-  // the file's first page has a screen too
+  // the first page also has a screen, which the link to the second page must not show
   await ada.keyboard.press('f')
   await ada.mouse.move(350, 200)
   await ada.mouse.down()
@@ -83,7 +84,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-test('a client without an account plays the screen of the link, while the file is open too', async () => {
+test('a client without an account plays the linked screen while the designer edits the file', async () => {
   await button(ada, 'Share').click()
   await ada.getByRole('button', { name: /People invited to file/ }).click()
   await ada.getByRole('combobox', { name: 'Who can open the link' }).click()
@@ -116,7 +117,7 @@ test('a client without an account plays the screen of the link, while the file i
   await shows(client, 'Drawn since')
   await shot(client, 'proto-client')
 
-  // whatever of it is copied, others see the same
+  // all ways to copy the link lead others to the same screen
   await button(client, 'Copy link').click()
   await expect.poll(() => copied(client)).toContain('m=proto')
   for (const way of [await copied(client), client.url(), address]) {
@@ -128,7 +129,7 @@ test('a client without an account plays the screen of the link, while the file i
   await player.close()
 })
 
-test('on a phone a list moves under the finger, and a header stays while the page scrolls', async () => {
+test('on a phone a list follows the finger, and a fixed header stays while the page scrolls', async () => {
   await ada.evaluate(() => {
     const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
     const draw = (id: number, parent: string, [x, y, w, h]: number[], fields: object) => ({
@@ -189,7 +190,7 @@ test('on a phone a list moves under the finger, and a header stays while the pag
   await context.close()
 })
 
-test('at rest each screen is what was drawn, however slow the frames come', async () => {
+test('after a transition each screen equals its design, even with slow frames', async () => {
   await keepBusy(client)
   const visit = async (name: string) => {
     await client.mouse.click(500, 500)
@@ -205,7 +206,7 @@ test('at rest each screen is what was drawn, however slow the frames come', asyn
   await visit('Here')
 })
 
-test('a guest who logs in to send a comment finds their words, and isn’t asked for the password again', async () => {
+test('a guest who logs in to send a comment keeps its text, and isn’t asked for the password again', async () => {
   await button(ada, 'Share').click()
   await ada.getByRole('button', { name: /Anyone/ }).click()
   await ada.getByRole('switch', { name: 'Require a password' }).click()
@@ -213,7 +214,7 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   await button(ada, 'Save').click()
   await ada.getByRole('switch', { name: 'Require a password' }).waitFor({ state: 'detached' })
   await closeDialogs()
-  // who plays the prototype meanwhile is asked for it, and hears what it means to have none
+  // a client who is viewing the prototype is asked for the new password, and can cancel
   const changed = client.getByText('This file’s password changed.')
   await button(client, 'Cancel').click()
   await changed.waitFor()
@@ -221,7 +222,7 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   await button(client, 'Enter password').click()
   await client.getByRole('textbox', { name: 'Password' }).fill('open sesame')
   await button(client, 'Continue').click()
-  // it begins anew where the link leads
+  // with the new password the prototype starts again at the screen of the link
   await shows(client, 'Drawn since')
   await client.mouse.click(500, 500)
   await ada.evaluate(() => window.__quorixEditor!.engine.setProps(['77:2'], { name: 'Drawn later' }))
@@ -248,7 +249,7 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   const field = guest.getByRole('textbox', { name: 'Add a comment' })
   await field.pressSequentially('A little larger?')
   await field.press('Enter')
-  // nor does a reload take them
+  // a draft comment is also kept after a reload
   await guest.reload()
   await field.filter({ hasText: 'A little larger?' }).waitFor()
   await shot(guest, 'comment-guest')
@@ -267,7 +268,7 @@ test('a guest who logs in to send a comment finds their words, and isn’t asked
   await guest.context().close()
 })
 
-test('a client whose file is closed goes on with the prototype alone', async () => {
+test('a client who loses access to the file can still play the prototype', async () => {
   const viewer = await person()
   await viewer.goto(link.replace('m=proto', ''))
   await viewer.getByRole('textbox', { name: 'Password' }).fill('open sesame')
@@ -282,12 +283,12 @@ test('a client whose file is closed goes on with the prototype alone', async () 
   expect(await viewer.getByRole('toolbar').count()).toBe(0)
   await shot(viewer, 'proto-closed')
 
-  // nor does the prototype's own page lead into the file; the password is known by now
+  // the prototype's page doesn't link to the file either, and remembers the password
   await viewer.goto(link)
   await shows(viewer, 'Drawn since')
   await expect.poll(() => button(viewer, 'Open in editor').count()).toBe(0)
 
-  // whoever isn't invited may have been, under a name that this browser doesn't know
+  // a visitor without access is offered to log in, because their account may have been invited
   const opening = ada.context().waitForEvent('page')
   await closeDialogs()
   await ada.keyboard.press('Control+Alt+Enter')
