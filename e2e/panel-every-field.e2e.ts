@@ -181,7 +181,7 @@ test.each(Object.keys(KINDS))(
   },
 )
 
-test.each(POPOVERS)('each change of a number in the settings of %s is one undo step', async (_, opener, fields) => {
+test.each(POPOVERS)('each change of a number for %s is one undo step', async (_, opener, fields) => {
   const page = await openSample(web, 'empty')
   const { make, button } = panelOf(page, page)
   await page.evaluate(() => localStorage.setItem('mirelo-color-format', 'rgb'))

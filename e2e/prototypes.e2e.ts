@@ -7,7 +7,10 @@ import { webBuild } from './web.ts'
 const web = webBuild()
 let page: Page
 
-/** The engine alone, with a real pointer and real keys: as a player's page hands them on. */
+/**
+ * Loads the test prototypes into an engine without the application, and passes it real mouse and key events as the
+ * player's page does.
+ */
 beforeAll(async () => {
   page = await web.open('playground')
   await page.waitForFunction(() => '__quorixEngine' in window)
@@ -55,7 +58,7 @@ const present = (node?: string) =>
     return engine.presentStart(node ? { node } : {})
   }, node)
 
-/** The words of a text as they show now. */
+/** Returns the text that a text layer currently shows. */
 const words = (ref: string) =>
   page.evaluate((ref) => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
@@ -67,7 +70,7 @@ const state = () =>
     (window as unknown as { __quorixEngine: Engine }).__quorixEngine.presentState({ peek: true }),
   )
 
-/** Where a layer lies on the canvas, in its middle. */
+/** Returns the centre of a layer on the canvas. */
 const middleOf = (ref: string) =>
   page.evaluate((ref) => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
@@ -86,7 +89,7 @@ const click = async (ref: string) => {
   await page.mouse.click(x, y)
 }
 
-/** How many pixels of a screen on show differ from its own export. */
+/** Returns the number of pixels in which the current screen differs from its export. */
 const differing = (screen: string) =>
   page.evaluate((screen) => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
@@ -111,7 +114,7 @@ const differing = (screen: string) =>
     return count
   }, screen)
 
-test('a tour looks at each stop as the screens were drawn, with the way there in between', async () => {
+test('every screen of a tour equals its design, with transitions between them', async () => {
   expect(await present()).toBe(0)
   expect(await differing('5:1')).toBe(0)
   await click('5:11')
@@ -127,7 +130,7 @@ test('a tour looks at each stop as the screens were drawn, with the way there in
   expect((await state())!.overlays).toEqual([])
   await expect.poll(() => differing('5:1')).toBe(0)
 
-  // faster than the screens move
+  // click again before the transition between the screens has ended
   const [next, back] = [await middleOf('5:11'), await middleOf('5:12')]
   for (const [x, y] of [next, back, next, back, next]) await page.mouse.click(x, y)
   const { screen, overlays } = (await state())!
@@ -135,7 +138,7 @@ test('a tour looks at each stop as the screens were drawn, with the way there in
   await expect.poll(() => differing('5:2')).toBe(0)
 })
 
-test('a shop counts, changes its language, and keeps a heart red when its card sinks again', async () => {
+test('a shop prototype counts items, changes its language and keeps the variant of a button', async () => {
   await present('6:1')
   const before = await page.evaluate(() =>
     [...(window as unknown as { __quorixEngine: Engine }).__quorixEngine.encodeDocumentKiwi()].join(),
@@ -171,7 +174,7 @@ test('a shop counts, changes its language, and keeps a heart red when its card s
   expect(turkish[0]).toBeLessThan(labels[0]!)
   expect(turkish[1]).toBeGreaterThan(labels[1]!)
   expect(turkishRow).not.toBe(row)
-  // padding, and the gap between
+  // the row consists of the two labels, its padding and the gap between them, 36 px in total
   expect(Math.abs(turkishRow! - turkish[0]! - turkish[1]! - 36)).toBeLessThanOrEqual(1)
   await click('6:16')
   expect((await state())!.screen).toBe('6:2')
@@ -184,7 +187,7 @@ test('a shop counts, changes its language, and keeps a heart red when its card s
   expect(after === before).toBe(true)
 })
 
-test('a long page scrolls under its header, its list keeps the wheel, and it is found again where it was', async () => {
+test('a long page scrolls below its header, its list scrolls separately, and both keep their positions', async () => {
   await present('6:3')
   const scrolled = (ref: string) =>
     page.evaluate((ref) => {
@@ -202,7 +205,10 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
       },
       [x, y],
     )
-  /** In one go: after a pause the wheel is for what lies under the pointer then. */
+  /**
+   * Sends several wheel events in one call. After a pause, they would scroll the element that is then under the
+   * pointer.
+   */
   const turn = async (at: [x: number, y: number], ...by: number[]) => {
     await page.mouse.move(...at)
     await page.evaluate(
@@ -217,11 +223,11 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
   }
   const edge = 640 - 190
   await turn([640, 480], 100, 2000, 2000)
-  // the list went to its end, and the page didn't move with the rest
+  // the rest of the scrolling, after the list has reached its end, doesn't scroll the page
   expect(await scrolled('6:33')).toBeGreaterThan(800)
   expect(await scrolled('6:3')).toBe(0)
   const rows = await scrolled('6:33')
-  // its last row, at the foot of the list
+  // click the list's last row
   await page.mouse.click(640 - 195 + 24 + 40, 80 + 300 + 16 + 29 * 36 + 8 - rows)
   expect((await state())!.screen).toBe('6:2')
   await page.mouse.click(640, 200)
@@ -229,13 +235,13 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
   await expect.poll(() => scrolled('6:33')).toBe(rows)
   await turn([edge, 300], 500)
   expect(await scrolled('6:3')).toBe(500)
-  // header, waiting title, the part itself
+  // from top to bottom: the fixed header, the sticky title, and the title's section
   expect([await color(edge, 10), await color(edge, 100), await color(edge, 200)]).toEqual([
     '30,30,30',
     '255,244,204',
     '229,244,255',
   ])
-  // its part ends at 110, and takes the title along
+  // the section ends at 110 px, and pushes its sticky title upwards
   await turn([edge, 300], 370)
   expect([await color(edge, 100), await color(edge, 115)]).toEqual(['255,244,204', '255,255,255'])
   await turn([edge, 300], 5000)
@@ -248,7 +254,10 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
   expect(await scrolled('6:3')).toBe(end)
 })
 
-/** Pixels that differ once the canvas is painted anew: what a frame painted only in part must show the same. */
+/**
+ * Returns the number of pixels that change when the whole canvas is painted again. A frame that was painted only in
+ * part must show the same.
+ */
 const patched = () =>
   page.evaluate(() => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
@@ -266,7 +275,7 @@ const patched = () =>
     return kept.reduce((count, value, i) => count + Number(Math.abs(value - painted[i]!) > 12), 0)
   })
 
-test('what changes is painted into the picture that is there, and looks as if all of it had been', async () => {
+test('frames that are painted only in part equal frames that are painted completely', async () => {
   await present('6:1')
   const card = await middleOf('6:14')
   const steps = [
@@ -278,15 +287,15 @@ test('what changes is painted into the picture that is there, and looks as if al
   const wrong: number[] = []
   for (const step of steps) {
     await step()
-    // some frames on the way, and those after
+    // compare some frames during the transition, and some after it
     await page.waitForTimeout(500)
     wrong.push(await patched())
   }
-  // edges that a repaint cut are smoothed a little differently
+  // allow small differences, which antialiasing causes at the edges of repainted areas
   expect(wrong.every((count) => count < 20)).toBe(true)
 })
 
-test('a long screen that scrolls from kept pixels is the one that is painted', async () => {
+test('a long screen that scrolls with cached pixels looks the same as when it is painted', async () => {
   await page.evaluate(() => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
     engine.presentStop()
@@ -306,12 +315,12 @@ test('a long screen that scrolls from kept pixels is the one that is painted', a
   expect((await state())!.baseScroll[1]).toBe(563)
 })
 
-test('a film in an instance shows its frames there alone', async () => {
+test('a video in an instance shows its frames only in that instance', async () => {
   const colors = await page.evaluate(() => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
     engine.presentStop()
     const film = [{ type: 'VIDEO', video: { hash: Array.from({ length: 20 }, () => 7) } }]
-    // the picture of the component, which shows in all cards
+    // set the video on the layer in the component, so that all cards show it
     engine.setProps(['6:2101'], { fillPaints: film as never, videoPlayback: { autoplay: true } })
     const [other] = engine.runCommand('DUPLICATE', { refs: ['6:14'] }).created
     engine.setProps([other!], { transform: { m00: 1, m01: 0, m02: 24, m10: 0, m11: 1, m12: 320 } })
@@ -348,7 +357,7 @@ test('a film in an instance shows its frames there alone', async () => {
   expect(colors.second).not.toBe('0,255,0')
 })
 
-test('starting, clicking through and stopping leaves nothing behind', async () => {
+test('starting, using and stopping a prototype frees all of its memory', async () => {
   const counts = await page.evaluate(async () => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
     const play = async () => {
@@ -372,7 +381,7 @@ test('starting, clicking through and stopping leaves nothing behind', async () =
   expect(counts).toEqual([0, 0])
 })
 
-test('it goes on in a window of its own, with that window’s frames', async () => {
+test('the prototype continues in a separate window, with that window’s animation frames', async () => {
   await present('5:1')
   const [popup] = await Promise.all([
     page.waitForEvent('popup'),
@@ -383,7 +392,7 @@ test('it goes on in a window of its own, with that window’s frames', async () 
       own.document.body.append(canvas)
       engine.moveTo(canvas)
       engine.setViewport(500, 844, 1, 500, 844)
-      // the page's own frames stand still, as behind another tab
+      // the page's own animation frames stop, as they do in a hidden tab
       window.requestAnimationFrame = () => 0
     }),
   ])

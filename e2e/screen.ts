@@ -1,6 +1,6 @@
 /**
- * A display with somebody before it: they see pictures, move the mouse and press keys, and no driver is attached to
- * anything. What a driver does on the way, such as letting halted workers run, hides faults from it.
+ * Starts a virtual display, and uses it as a person would: through its image, the mouse and the keyboard. No browser
+ * driver is connected. Drivers can hide faults, for example because they resume workers that have stopped.
  *
  *   const screen = await startScreen()
  *   spawn('npm', ['start'], { env: { ...process.env, ...screen.env } })
@@ -18,7 +18,7 @@ import { pngOf } from './png.ts'
 
 const WIDTH = 1440
 const HEIGHT = 900
-/** What stays for this long stands still. */
+/** An area must look the same for this long, in ms, before it counts as steady. */
 const STEADY_MS = 150
 
 export interface Area {
@@ -29,24 +29,27 @@ export interface Area {
 }
 type Point = Pick<Area, 'x' | 'y'> & Partial<Area>
 
-/** The middle of an area; a point is its own. */
+/** Returns the centre of an area. A point without a size is its own centre. */
 const middle = ({ x, y, width = 0, height = 0 }: Point) => [x + (width >> 1), y + (height >> 1)] as const
 
-/** What the screen shows at one moment. */
+/** The image on the screen at one moment. */
 export class Shot {
-  /** Blue, green, red and a spare byte of each pixel. */
+  /** The blue, green and red value and an unused byte of each pixel. */
   readonly #pixels: Buffer
 
   constructor(pixels: Buffer) {
     this.#pixels = pixels
   }
 
-  /** Such as "#d9d9d9". */
+  /** Returns the colour of a pixel, such as "#d9d9d9". */
   at(x: number, y: number): string {
     return `#${(this.#pixels.readUInt32LE((y * WIDTH + x) * 4) & 0xffffff).toString(16).padStart(6, '0')}`
   }
 
-  /** The smallest area that holds every stretch of a colour, at least so many pixels long; null without a few. */
+  /**
+   * Returns the smallest area that contains all horizontal runs of a colour with at least `stretch` pixels. Returns
+   * null if there are too few pixels.
+   */
   find(color: string, { x, y, width, height }: Area = WHOLE, stretch = 1): Area | null {
     const wanted = Number.parseInt(color.slice(1), 16)
     let [count, left, top, right, bottom] = [0, WIDTH, HEIGHT, -1, -1]
@@ -80,28 +83,28 @@ export class Shot {
 const WHOLE: Area = { x: 0, y: 0, width: WIDTH, height: HEIGHT }
 
 export interface Screen {
-  /** For the programs that are to show on it. */
+  /** Environment variables for programs that should use this display. */
   readonly env: Record<string, string>
   look(): Shot
-  /** With `MIRELO_SHOTS` naming a folder, what the screen shows is kept there to be looked at. */
+  /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
   keep(name: string): void
-  /** Waits until `find` answers the same for two pictures in a row. */
+  /** Waits until `find` returns the same result for two images in a row, and returns it. */
   sees<T>(what: string, find: (shot: Shot) => T): Promise<NonNullable<T>>
-  /** Waits for the window with this title to have the keyboard. */
+  /** Waits until the window with this title has the keyboard focus. */
   window(title: string): Promise<void>
   click(at: Point, times?: number): Promise<void>
   drag(from: Point, to: Point): Promise<void>
-  /** Keys in the display's names, such as "ctrl+Return". */
+  /** Presses keys by their X11 names, such as "ctrl+Return". */
   press(...keys: string[]): Promise<void>
   type(text: string): Promise<void>
-  /** Puts something on the clipboard, such as a picture as "image/png". */
+  /** Puts data of a MIME type on the clipboard, such as an image as "image/png". */
   copy(type: string, content: Uint8Array): Promise<void>
-  /** The clipboard's text. */
+  /** Returns the text on the clipboard. */
   copied(): Promise<string>
   stop(): void
 }
 
-/** The programs that a screen starts. */
+/** The programs that must be installed to use a screen. */
 export const SCREEN_TOOLS = ['Xvfb', 'openbox', 'xdotool', 'xclip']
 
 export async function startScreen(): Promise<Screen> {
@@ -112,7 +115,8 @@ export async function startScreen(): Promise<Screen> {
     started.push(child)
     return child
   }
-  // it chooses a free number and tells it, and keeps its picture in a file
+  // With -displayfd, Xvfb chooses a free display number and writes it to this descriptor. With -fbdir it stores its
+  // image in a file
   const size = `${WIDTH}x${HEIGHT}x24`
   const options = ['-displayfd', '1', '-nolisten', 'tcp', '-screen', '0', size, '-fbdir', folder]
   const display = start('Xvfb', options)
@@ -122,7 +126,7 @@ export async function startScreen(): Promise<Screen> {
   })
   const env = { DISPLAY: `:${number}` }
   const whole = { ...process.env, ...env }
-  // dialogs get the keyboard, and windows a title bar with buttons
+  // a window manager gives dialogs the keyboard focus, and windows a title bar with buttons
   await new Promise<void>((done, fail) => {
     start('openbox', [], whole).once('spawn', done).once('error', fail)
   })
@@ -132,7 +136,8 @@ export async function startScreen(): Promise<Screen> {
   const hands = (...steps: (string | number)[]) => run('xdotool', ...steps.map(String))
   const look = () => {
     const file = readFileSync(join(folder, 'Xvfb_screen0'))
-    // its header names its own length and the number of colours that follow, of twelve bytes each
+    // The image data follows a header and a colour table. The header contains its own length and the number of colours,
+    // of 12 bytes each
     const begin = file.readUInt32BE(0) + file.readUInt32BE(19 * 4) * 12
     return new Shot(file.subarray(begin))
   }
@@ -153,7 +158,7 @@ export async function startScreen(): Promise<Screen> {
           const found = find(look())
           const now = JSON.stringify(found)
           if (!found || now === before) return found
-          // where something still moves is no place to click on
+          // while an element is still moving, a click could miss it
           before = now
           await new Promise((done) => setTimeout(done, STEADY_MS))
           return null
@@ -192,7 +197,7 @@ export async function startScreen(): Promise<Screen> {
     },
     copy: (type, content) =>
       new Promise((done, fail) => {
-        // one of its processes stays to hand the content over
+        // xclip leaves a process running that provides the clipboard's content
         const args = ['-selection', 'clipboard', '-in', '-target', type]
         const child = spawn('xclip', args, { env: whole, stdio: ['pipe', 'ignore', 'ignore'] })
         child.once('exit', () => done()).once('error', fail)

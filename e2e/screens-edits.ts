@@ -6,10 +6,13 @@ import { REFS, screensDocument } from './screens.ts'
 
 const COUNTED = ['layouts', 'laidLayers', 'textShapings', 'shapedTexts', 'placedTexts'] as const
 
-/** What one turn of an action costs on average, its frame included; `changes` are those of all turns. */
+/** The average cost of one repetition of an action, including its frame. `changes` is the total for all repetitions. */
 export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms', number>
 
-/** The screens in a font that the page hasn't got, as the snapshot of a computer that has. */
+/**
+ * Returns the document with a font that the page doesn't have. It contains the glyph outlines that a device with the
+ * font has stored.
+ */
 export async function outlinedScreens(): Promise<Uint8Array> {
   const { fonts } = await startTextInNode()
   fonts.bind('Rare', 'Regular', fonts.add(await rareFace()))
@@ -19,14 +22,14 @@ export async function outlinedScreens(): Promise<Uint8Array> {
   return engine.encodeDocumentKiwi({ derived: true })
 }
 
-/** Plays everyday edits of the large document on a real canvas. */
+/** Performs everyday edits of the large document on a real canvas, and returns their costs. */
 export async function costsOfEdits(web: WebBuild) {
   const page = await web.open('playground')
   await page.waitForFunction(() => '__quorixEngine' in window)
   const files = { plain: screensDocument(), outlined: await outlinedScreens() }
   for (const [name, bytes] of Object.entries(files))
     await page.route(`**/${name}.bin`, (route) => route.fulfill({ body: Buffer.from(bytes) }))
-  // the loader of benches wraps named functions in a call of its own
+  // the benchmarks' build wraps named functions in a helper, which must exist in the page
   await page.evaluate('window.__name = (named) => named')
   return page.evaluate(play, [REFS, COUNTED] as const)
 }

@@ -12,13 +12,16 @@ const paint = (grey: number): Pick<NodeChange, 'fillPaints'> => ({
 
 export const SCREENS = 122
 export const SCREEN = { layers: 411, texts: 164 }
-/** The first screen, the label of its first button, the page with the long list and the long text, and those. */
+/**
+ * The ids of test layers: the first screen, the label of its first button, the page with the long list and the long
+ * text, the list and the text.
+ */
 export const REFS = { screen: '1:1', label: '1:10', longPage: '0:3', list: '2:1', book: '3:1' }
 export const LIST_TEXTS = 1000
 
 /**
- * A page of 50,000 layers that all stand in flows, 20,000 of them texts that take their size from their words; and a
- * second page with a list of 1,000 texts and a text of 260,000 characters.
+ * Returns a document for performance tests. One page has 50,000 layers in auto layout, among them 20,000 texts that fit
+ * their content. Another one has a list of 1,000 texts and a text of 260,000 characters.
  */
 export function screensDocument(family = 'Inter'): Uint8Array {
   const next = random(1)

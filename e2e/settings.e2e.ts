@@ -9,7 +9,7 @@ import { openEditor } from './editor.ts'
 import { renamed } from './faces.ts'
 import { CloudProcess, startAs } from './people.ts'
 
-// One person's settings. Each test begins where the one before ended.
+// A user's settings. Each test continues where the previous one ended.
 
 const cloud = new CloudProcess()
 let app: Application
@@ -27,7 +27,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -36,7 +36,7 @@ async function shot(name: string) {
 }
 const button = (name: string) => home.getByRole('button', { name, exact: true })
 
-/** What a person with another window in front is told by the system. */
+/** Simulates that another window has the focus. Returns a function for the notifications that the system would show. */
 async function lookAway() {
   await app.window.evaluate(() => {
     const told: string[][] = []
@@ -65,9 +65,9 @@ const dev = async <T>(path: string, body: object, token?: string): Promise<T> =>
   return answer.json() as Promise<T>
 }
 
-test('who is away hears of their log-out and of what is new', async () => {
+test('an inactive user gets system notifications about the logout and about news', async () => {
   const email = 'ada@example.com'
-  // a minute before the end a warning comes: until then there is time to look away
+  // The warning comes one minute before the logout. So there are 15 s to switch to another window
   await dev('/dev/idle', { email, limit: 75_000 })
   await home.getByRole('heading', { name: 'Recents' }).click()
   const told = await lookAway()
@@ -93,7 +93,7 @@ test('who is away hears of their log-out and of what is new', async () => {
   })
 })
 
-test('a person changes name and picture from the home window', async () => {
+test('a user changes name and profile picture from Home', async () => {
   await button('Account').click()
   await home.getByRole('menuitem', { name: 'Settings' }).click()
   await shot('account')
@@ -102,7 +102,7 @@ test('a person changes name and picture from the home window', async () => {
   await shot('name')
   await button('Save').click()
   await home.getByRole('dialog', { name: 'Settings' }).getByText('Ada Lovelace').waitFor()
-  // a transparent picture, twice as wide as high
+  // a transparent image that is twice as wide as high
   const picture = await home.evaluate(() => {
     const canvas = document.createElement('canvas')
     canvas.width = 40
@@ -129,7 +129,7 @@ test('a person changes name and picture from the home window', async () => {
   await shot('picture')
 })
 
-test('uploaded fonts, the size of the cache, and what comes by the system or by email are theirs to change', async () => {
+test('users change their fonts, the size of the cache, and which notifications they get', async () => {
   const font = join(app.userData, 'Own.ttf')
   writeFileSync(font, renamed('Inter', 'Unter'))
   await app.chooseFiles([font])
@@ -177,7 +177,7 @@ test('two-factor authentication is turned on with an authenticator app, and off 
   await code.fill(codeOf(secret))
   await button('Verify').click()
 
-  // what shows once goes by its own button alone
+  // recovery codes are shown only once, so only the dialog's own button closes it
   const once = home.getByRole('dialog', { name: 'Save your recovery codes' })
   await once.waitFor()
   await shot('codes')
@@ -195,7 +195,7 @@ test('two-factor authentication is turned on with an authenticator app, and off 
   await button('Enable two-factor authentication').waitFor()
 })
 
-test('a token shows once and is revoked', async () => {
+test('an access token is shown once and can be revoked', async () => {
   await button('Generate new token').click()
   await home.getByRole('textbox', { name: 'What is it for?' }).fill('Nightly export')
   await shot('token')
@@ -209,7 +209,7 @@ test('a token shows once and is revoked', async () => {
   await home.getByText('Nightly export').waitFor({ state: 'detached' })
 })
 
-test('whoever runs the service settles who may use it, and how much', async () => {
+test('the service’s administrator decides who can use it, and sets limits', async () => {
   await dev('/dev/token', { email: 'ben@example.com' })
   await home.getByRole('tab', { name: 'Operator' }).click()
   await home.getByRole('combobox', { name: 'Sign-up' }).click()
@@ -249,14 +249,14 @@ test('the editor’s menu opens the same settings', async () => {
   await page.getByRole('dialog', { name: 'Settings' }).press('Escape')
 })
 
-test('a library chosen for drafts is there in those that exist', async () => {
+test('a library that is enabled for drafts is also available in existing drafts', async () => {
   const { page } = await openEditor(app, 'Kit')
   await page.evaluate(() => {
     const { engine, ui } = window.__quorixEditor!
     engine.runCommand('CREATE_STYLE', { type: 'TEXT', name: 'Heading' })
     ui.set({ publishOpen: true })
   })
-  // a file in Drafts gets a folder on the way
+  // publishing a file in Drafts first creates a folder for it
   await page.getByRole('button', { name: 'Create folder and move' }).click()
   await page.getByRole('button', { name: /^Publish \d+ changes?$/ }).click()
   await page.getByText('Library published').first().waitFor()
@@ -267,7 +267,7 @@ test('a library chosen for drafts is there in those that exist', async () => {
   await page.getByRole('button', { name: 'Done' }).click()
 })
 
-test('a file tells its place, size, people and history', async () => {
+test('a file’s details show its folder, size, members and history', async () => {
   await app.command('file.open-file-browser')
   await underMouse(app, home)
   const dialog = home.getByRole('dialog', { name: 'File settings' })

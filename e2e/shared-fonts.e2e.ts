@@ -18,7 +18,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** A team's folder for Ada and Ben. */
+/** Creates a team with a folder that Ada and Ben share. */
 async function makeFolder() {
   const call = callsOf(cloud.origin, 'ada@example.com')
   const { team } = await call('POST', `/orgs/${await makeStudio(cloud.origin)}/teams`, { name: 'Brand' })
@@ -41,11 +41,11 @@ async function teamOf(app: Application) {
   return home
 }
 
-test('a font that somebody shares is everybody’s in its team, also while the service is gone', async () => {
+test('a shared font can be used by the whole team, also while the service is unavailable', async () => {
   ;[ada, ben] = await Promise.all([startAs('Ada', cloud.origin), startAs('Ben', cloud.origin)])
   await makeFolder()
 
-  // Ben has a file open when Ada uploads
+  // Ben has a file open while Ada uploads the font
   const his = await teamOf(ben)
   await his.getByRole('option', { name: 'Spring' }).dblclick()
   await his.getByRole('button', { name: 'New design file' }).click()

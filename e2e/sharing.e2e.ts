@@ -25,7 +25,7 @@ const names = ({ page }: EditorHands) =>
     return nodes.flatMap(({ type, name }) => (type === 'ROUNDED_RECTANGLE' ? [name] : [])).sort()
   })
 
-/** Draws a rectangle by hand and names it. */
+/** Draws a rectangle with the mouse and names it. */
 async function draw(app: Application, editor: EditorHands, name: string, at: [number, number]) {
   await app.window.keyboard.press('r')
   await editor.drag(at, [at[0] + 60, at[1] + 40])
@@ -52,7 +52,9 @@ const postOf = ({ page }: EditorHands, patch?: object) =>
     return post
   }, patch)
 
-/** What Ada's agent made can be taken back, but for the component that Ben has placed meanwhile. */
+/**
+ * Checks that undoing an agent's changes keeps a new component if another user has already inserted an instance of it.
+ */
 async function undoAgent(first: EditorHands, second: EditorHands) {
   const main = await first.page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -93,8 +95,8 @@ async function undoAgent(first: EditorHands, second: EditorHands) {
 }
 
 /**
- * Both type in one word, without the service for a while: each letter is there, in the order of its writer. Of a post one
- * writes the words meanwhile, and the other sets its status.
+ * Checks that two users can type in the same word, also while the service is unavailable: every character is kept, in
+ * the order of its author. Meanwhile one of them edits the caption of a post, and the other sets its status.
  */
 async function typeTogether(first: EditorHands, second: EditorHands) {
   const textIn = ({ page }: EditorHands) =>
@@ -140,18 +142,18 @@ async function typeTogether(first: EditorHands, second: EditorHands) {
   for (const app of [ada, ben]) await app.window.keyboard.press('Escape')
 }
 
-test('two people draw in one file, offline too, and nothing is lost when one of them crashes', async () => {
+test('two users draw in one file, also offline, and a crash loses nothing', async () => {
   const server = cloud.origin
   ada = await startApplication({ env: adasBrowser.env })
   const first = await openEditor(ada, 'Plan')
   await draw(ada, first, 'Card', [400, 300])
   await sees(first, 'Card')
 
-  // Ada shares her file, which brings her to a server
+  // sharing uploads Ada's file to the service
   const link = await shareByLink(ada, first, adasBrowser, server)
   expect(link).toMatch(new RegExp(`^${server}/f/[\\w-]+\\?node-id=`))
 
-  // Ben logs in first: this server is set for him
+  // Ben's application is preset to this service, so he first has to log in
   ben = await startApplication({ env: { ...bensBrowser.env, MIRELO_SERVER: server } })
   let second = await openLink(ben, bensBrowser, 'Ben', link)
   await sees(second, 'Card')
@@ -161,7 +163,7 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   await draw(ada, first, 'Badge', [400, 500])
   await sees(second, 'Badge', 'Button', 'Card')
 
-  // the service is gone for a while, and one of the applications with it
+  // the service is unavailable for a while, and Ben's application crashes meanwhile
   await cloud.kill()
   await draw(ada, first, 'Offline A', [500, 500])
   await draw(ben, second, 'Offline B', [700, 500])
@@ -177,16 +179,16 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   await typeTogether(first, second)
   await undoAgent(first, second)
 
-  // who copies their files can't log in as them
+  // the stored tokens are encrypted, so copying a user's files doesn't give access to the account
   for (const { userData } of [ada, ben]) {
     const accounts = readFileSync(join(userData, 'accounts.json'), 'utf8')
     expect(JSON.parse(accounts).accounts[0].token).toMatch(/^enc:/)
   }
 })
 
-test('keeps the files of several accounts apart, and goes on without any', async () => {
+test('each account has its own files, and the application also works without an account', async () => {
   const home = () => ada.frame('files')
-  // its page loads again for somebody else
+  // Home reloads for another account, so look up its page each time
   const filesAre = (...names: string[]) =>
     expect
       .poll(

@@ -1,11 +1,14 @@
-/** Pictures of the editor's canvas and of SVG in the browser, to lay them over each other. */
+/** Takes screenshots of the editor's canvas and of SVG files in the browser, in order to compare them. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Browser, Frame, Page } from 'playwright-core'
 import { kit } from '../engine/look/kit.ts'
 import type { Picture } from './ink.ts'
 
-/** A PNG's pixels; the drawing module must be loaded. With `MIRELO_SHOTS` naming a folder, it is kept there to look at. */
+/**
+ * Decodes a PNG file. The drawing module must be loaded. If `MIRELO_SHOTS` names a folder, the file is also saved
+ * there.
+ */
 export function pictureOf(name: string, png: Uint8Array): Picture {
   const folder = process.env.MIRELO_SHOTS
   if (folder) {
@@ -22,21 +25,21 @@ export function pictureOf(name: string, png: Uint8Array): Picture {
   return { ...size, pixels }
 }
 
-/** A layer's box as the canvas shows it at 100 %, as PNG. */
+/** Returns a PNG image of a layer's box, as the canvas shows it at 100 %. */
 export async function canvasShot(page: Page | Frame, ref: string): Promise<Uint8Array> {
   const address = await page.evaluate(async (layer) => {
     const { engine, canvas } = window.__quorixEditor!
     const box = engine.pageBox([layer])!
     const margin = 40
     engine.setSelection([])
-    // nothing is painted under the panels, and large layers reach there
+    // remove the panels' insets, because large layers extend under the panels, where nothing is painted
     engine.setViewportInsets(0, 0, 0, 0)
     engine.setCamera({ x: margin - box.x, y: margin - box.y, zoom: 1 })
     const copy = Object.assign(document.createElement('canvas'), {
       width: Math.round(box.width),
       height: Math.round(box.height),
     })
-    // tiles come over several frames
+    // the canvas is painted in tiles over several frames
     do {
       await new Promise((done) => setTimeout(done, 100))
       engine.frameNow()
@@ -47,7 +50,7 @@ export async function canvasShot(page: Page | Frame, ref: string): Promise<Uint8
   return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
 }
 
-/** An SVG file as the browser shows it in an image, on white, as PNG. Only well-formed XML shows there. */
+/** Returns a PNG image of an SVG file, as the browser shows it on white. Invalid XML isn't shown. */
 export async function svgShot(
   browser: Browser,
   svg: string,

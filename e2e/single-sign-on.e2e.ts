@@ -8,7 +8,7 @@ import { findBrowser, missingTools, root } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
 import { CloudProcess, callsOf, leftWelcome, ownBrowser, signUpOn } from './people.ts'
 
-// by name: the service has packages and types of its own
+// imported dynamically, because the service has its own packages and types
 const { startIdentityProvider } = await import(join(root, 'cloud/testing/identity-provider.ts'))
 const { startNameServer } = await import(join(root, 'cloud/testing/name-server.ts'))
 
@@ -42,7 +42,7 @@ afterAll(async () => {
 const call = (method: string, path: string, body?: object) =>
   callsOf(cloud.origin, 'ada@example.com')(method, path, body)
 
-/** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(page: Page, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -50,7 +50,7 @@ async function shot(page: Page, name: string) {
   await page.screenshot({ path: join(folder, `sso-${name}.png`) })
 }
 
-/** A page of a person's own browser. */
+/** Opens a page in a new browser profile. */
 async function visit(address: string, options?: BrowserContextOptions): Promise<Page> {
   const page = await (await browser.newContext(options)).newPage()
   await page.goto(address)
@@ -93,7 +93,7 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   const saved = (await call('GET', `${org}/identity`)).idp
   await idp.trust(saved)
 
-  // the admin tries it in the browser, and stays who they are here
+  // the admin tests the login in a browser, and stays logged in to the application as before
   await press('Test')
   const tried = await visit(await own.opened())
   await atProvider(tried, 'cara')
@@ -107,7 +107,7 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   await press('Done')
   await home.getByText('Settings saved').waitFor()
 
-  // a colleague starts the application for the first time
+  // a colleague logs in when starting the application for the first time
   const colleague = await start()
   await colleague.welcome.getByRole('button', { name: 'Log in with SSO' }).click()
   const bens = await visit(await own.opened())
@@ -121,7 +121,7 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   await his.locator('.home-space').click()
   await his.getByRole('menuitemradio', { name: 'Studio' }).waitFor()
 
-  // another one comes from the provider's page into the browser's Mirelo
+  // another colleague starts at the identity provider's page, and gets to the web version
   const caras = await visit(saved.startUrl, { viewport: { width: 1280, height: 800 } })
   await caras.getByRole('dialog', { name: 'Log in with SSO?' }).waitFor()
   await shot(caras, 'asked')

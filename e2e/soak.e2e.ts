@@ -3,7 +3,7 @@ import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { asColleague, type EditorHands, openEditor } from './editor.ts'
 
-/** Another number plays another mix of steps. */
+/** The seed of the random sequence of steps. Another number gives another sequence. */
 const SEED = Number(process.env.SOAK_SEED ?? 23)
 const ROUNDS = 2
 const STEPS = 60
@@ -88,7 +88,7 @@ test('after any mix of own, undone and a colleague’s steps, and a dying store,
       if (i % 25 === 24) process.kill((await app.state()).store.pid, 'SIGKILL')
     }
     await editor.saved()
-    // a colleague's last changes may still be on their way: what they draw now comes behind them
+    // The last changes of the colleague may still be arriving. This layer is sent after them, so wait for it
     const end = { sessionID: 78, localID: round + 1 }
     asColleague(app, editor.fileKey, {
       guid: end,

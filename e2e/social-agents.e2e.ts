@@ -8,7 +8,8 @@ import { AgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication } from './application.ts'
 import { type EditorHands, editorOf } from './editor.ts'
 
-// Agents at a board of posts: one from a terminal, and those beside it. Each test begins where the one before ended.
+// Agents create social media posts: one from a terminal, and others in the panel next to the posts. Each test continues
+// where the previous one ended.
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-posts-'))
 const programs = new AgentPrograms(join(home, 'standins'))
@@ -46,7 +47,7 @@ const whereabouts = () =>
 let autumn: string
 let posts: string[]
 
-test('a campaign is made from a template, filled, checked and exported where nobody looks', async () => {
+test('an agent creates a campaign from a template, fills, checks and exports it in the background', async () => {
   const { created } = await json('create_file', { name: 'Posts', kind: 'social', open: true })
   board = await editorOf(app, created.fileKey)
   autumn = await board.page.evaluate(() => {
@@ -98,7 +99,7 @@ test('a campaign is made from a template, filled, checked and exported where nob
     )
   expect(await states()).toEqual([['exported', 'exported', 'exported']])
   expect(await whereabouts()).toEqual(before)
-  // the newest call is the newest step of the person's own history
+  // the agent's latest call is the latest step of the user's undo history
   await board.page.evaluate(() => window.__quorixEditor!.engine.undo())
   expect(await states()).toEqual([['draft', 'draft', 'draft']])
   await expect(json('new_post', { formatId: 'post' })).rejects.toThrow('no format post (list_formats')
@@ -111,7 +112,7 @@ const panel = () => board.page.locator('.agents-panel')
 const message = () => panel().getByRole('textbox', { name: 'Message' })
 const over = () => panel().getByRole('button', { name: 'Stop', exact: true }).waitFor({ state: 'detached' })
 
-test('brands and posts lead to the right agent, with the right words', async () => {
+test('commands for brands and posts start the right agent with a suitable message', async () => {
   programs.play({
     turns: {
       'Design posts for Ada': [{ say: 'On it.' }],
@@ -153,7 +154,7 @@ test('brands and posts lead to the right agent, with the right words', async () 
   await message().fill('')
 })
 
-test('a pin’s problem is handed to an agent without any chat', async () => {
+test('a problem that is pinned to a post can be given to an agent without opening a chat', async () => {
   await panel().getByRole('button', { name: 'New chat' }).click()
   await board.page.evaluate((id) => {
     const { engine, ui } = window.__quorixEditor!

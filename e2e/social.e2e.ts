@@ -10,7 +10,7 @@ import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, startApplication, underMouse, until } from './application.ts'
 import { type EditorHands, editorOf, openBoard, openEditor, switchTo } from './editor.ts'
 
-// A board of posts. Each test begins where the one before ended.
+// Social media posts on a page. Each test continues where the previous one ended.
 
 let app: Application
 let board: EditorHands
@@ -23,7 +23,7 @@ afterAll(() => app?.stop())
 interface Post {
   id: string
   name: string
-  /** On the page: left, top, width, height. */
+  /** The position and size on the page: left, top, width, height. */
   box: [number, number, number, number]
   data: PostData
 }
@@ -48,7 +48,7 @@ const undo = () => board.page.evaluate(() => window.__quorixEditor!.engine.undo(
 const select = (...ids: string[]) =>
   board.page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), ids)
 const button = (name: string) => board.page.getByRole('button', { name, exact: true })
-/** A part of a post, on the canvas. */
+/** Returns a point of a post on the canvas. `part` is the fraction of the post's width. */
 const at = ({ box: [x, y, width, height] }: Post, part = 0.5): Promise<[number, number]> =>
   board.page.evaluate(
     (point) => {
@@ -60,14 +60,14 @@ const at = ({ box: [x, y, width, height] }: Post, part = 0.5): Promise<[number, 
 async function choose(...path: string[]) {
   const item = (name: string): Locator => board.page.getByRole('menuitem', { name, exact: true })
   for (const name of path.slice(0, -1)) await item(name).hover()
-  // an item's name ends with the format's size
+  // the accessible name of the item also contains the size of the format
   await board.page
     .getByRole('menuitem', { name: path.at(-1)! })
     .first()
     .click()
 }
 
-test('posts stand in the grids of their formats, wherever they are dragged', async () => {
+test('posts stay in the grid of their format, wherever they are dragged', async () => {
   await button('Instagram post').click()
   await expect.poll(async () => (await posts()).map(({ name }) => name)).toEqual(['Instagram post'])
   for (let count = 2; count <= 3; count++) {
@@ -85,13 +85,13 @@ test('posts stand in the grids of their formats, wherever they are dragged', asy
   const [a, b, c, story] = (await posts()) as [Post, Post, Post, Post]
   const before = await boxes()
 
-  // before another
+  // drag a post before another one
   await board.drag(await at(c), await at(a, 0.2))
   await expect.poll(boxes).toMatchObject({ [c.id]: a.box, [a.id]: b.box, [b.id]: c.box })
   await undo()
   expect(await boxes()).toEqual(before)
 
-  // two of them into another format
+  // drag two posts into the group of another format
   await select(a.id, b.id)
   await board.drag(await at(a), await at(story, 0.9))
   await expect
@@ -101,7 +101,7 @@ test('posts stand in the grids of their formats, wherever they are dragged', asy
   await undo()
   expect(await boxes()).toEqual(before)
 
-  // a copy covers nothing
+  // a duplicated post doesn't cover another one
   await select()
   await app.window.keyboard.down('Alt')
   await board.drag(await at(b), await at(a, 0.2))
@@ -112,12 +112,12 @@ test('posts stand in the grids of their formats, wherever they are dragged', asy
   expect(await boxes()).toEqual(before)
 })
 
-test('what is typed stays with its post, whichever is chosen next', async () => {
+test('typed text stays with its post when another one is selected', async () => {
   const [first, second] = (await posts()) as [Post, Post]
   await select(first.id)
   const caption = board.page.getByRole('textbox', { name: 'Caption' })
   const captionOf = async (n: number) => (await posts())[n]!.data.caption
-  // a pause writes it down, and Escape takes it back all the same
+  // a pause in typing stores the caption, but Escape still restores the previous one
   await caption.fill('Yaz')
   await expect.poll(() => captionOf(0)).toBe('Yaz')
   await caption.press('Escape')
@@ -131,14 +131,14 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
   await app.window.keyboard.type('#yaz#şölen ')
   const tags = async () => (await posts())[1]!.data.hashtags
   await expect.poll(tags).toEqual(['yaz', 'şölen'])
-  // whoever takes one away goes on with the others, and the post stays
+  // After a hashtag is removed, the focus stays in the field. Backspace removes the next hashtag and not the post
   await board.page.getByRole('button', { name: 'Remove #yaz' }).click()
   await expect.poll(tags).toEqual(['şölen'])
   await app.window.keyboard.press('Backspace')
   await expect.poll(tags).toEqual([])
   await app.window.keyboard.type('yaz şölen ')
   await expect.poll(tags).toEqual(['yaz', 'şölen'])
-  // with nothing typed Undo is for the tags, and Escape leaves the field without what was typed
+  // If nothing is typed, Undo applies to the hashtags. Escape leaves the field and discards what was typed
   await app.window.keyboard.press('Control+z')
   await expect.poll(tags).toEqual(['yaz'])
   await app.window.keyboard.type('half')
@@ -146,7 +146,7 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
   const isLeft = () => board.page.evaluate(() => document.activeElement?.localName !== 'input')
   await expect.poll(isLeft).toBe(true)
   expect(await tags()).toEqual(['yaz'])
-  // a date with its time in one go: the year ends after four digits
+  // date and time can be typed without a pause, since the year ends after four digits
   await board.page.getByLabel('Scheduled for').focus()
   await app.window.keyboard.type('123120360930a')
   await app.window.keyboard.press('Enter')
@@ -155,7 +155,7 @@ test('what is typed stays with its post, whichever is chosen next', async () => 
     .toBe(new Date(2036, 11, 31, 9, 30).getTime())
 })
 
-test('a post alone shows what is wrong with it, and what can be mended is', async () => {
+test('a single post lists its problems, and some can be fixed automatically', async () => {
   const story = (await posts()).at(-1)!
   const headline = await board.page.evaluate((id) => {
     const { engine } = window.__quorixEditor!
@@ -177,7 +177,7 @@ test('a post alone shows what is wrong with it, and what can be mended is', asyn
     engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [text] } as never, 'user')
     return guid
   }, story.id)
-  // a post is there to be written about, a layer in it to be designed
+  // selecting a post opens the Post tab, and selecting a layer in it opens the Design tab
   for (const [id, fitting] of [
     [story.id, 'Post'],
     [headline, 'Design'],
@@ -187,7 +187,7 @@ test('a post alone shows what is wrong with it, and what can be mended is', asyn
   }
   await board.page.getByRole('tab', { name: 'Post' }).click()
   await board.page.getByRole('textbox', { name: 'Caption' }).waitFor()
-  // seen from far a press on a post selects it, as from near
+  // a click on a post also selects it when the page is zoomed out
   const zoomTo = (zoom: number) =>
     board.page.evaluate((to) => window.__quorixEditor!.engine.setCamera({ x: 320, y: 80, zoom: to }), zoom)
   await zoomTo(0.02)
@@ -208,7 +208,7 @@ test('a post alone shows what is wrong with it, and what can be mended is', asyn
   await button('Grid view').click()
 })
 
-test('a comment stands on its post, and never beside another that is shown alone', async () => {
+test('a comment is shown at its post, and hidden while another post is shown alone', async () => {
   const { keyboard } = app.window
   const [first, second] = (await posts()) as [Post, Post]
   await board.page.evaluate(() => window.__quorixEditor!.engine.command('ZOOM_TO_FIT'))
@@ -226,7 +226,7 @@ test('a comment stands on its post, and never beside another that is shown alone
     ui.set({ socialView: 'asset' })
   }, second.id)
   await expect.poll(() => pins.count()).toBe(0)
-  // the panel leads to it
+  // clicking the comment in the panel opens the post
   await board.page.getByRole('button', { name: /More sun/ }).click()
   await expect.poll(() => board.page.evaluate(() => window.__quorixEditor!.selection)).toEqual([first.id])
   await board.page.getByRole('dialog', { name: 'Comment thread' }).waitFor()
@@ -235,7 +235,7 @@ test('a comment stands on its post, and never beside another that is shown alone
   await button('Grid view').click()
 })
 
-test('posts leave as the files that their platforms take', async () => {
+test('posts are exported in the file formats of their platforms', async () => {
   needs('unzip')
   const all = await posts()
   await select(...all.slice(0, 3).map(({ id }) => id))
@@ -255,7 +255,7 @@ test('posts leave as the files that their platforms take', async () => {
     .toEqual(['exported', 'exported', 'exported', 'draft'])
 })
 
-/** Of a picture, in px. */
+/** Returns the size of an image in px. */
 const sizeOf = (picture: Buffer) =>
   board.page.evaluate(
     async (bytes) => {
@@ -265,7 +265,7 @@ const sizeOf = (picture: Buffer) =>
     [...picture],
   )
 
-test('the slides of a carousel leave in their order and size, and a copy of it in a folder of its own', async () => {
+test('the slides of a carousel are exported in order, and a copy of it into a separate folder', async () => {
   needs('unzip')
   const kept = await posts()
   const slides = async () =>
@@ -312,9 +312,9 @@ test('the slides of a carousel leave in their order and size, and a copy of it i
   await expect.poll(async () => (await posts()).map(({ id }) => id)).toEqual(kept.map(({ id }) => id))
 })
 
-// ---------------------------------------------------------------- in the colours of a brand
+// ---------------------------------------------------------------- brands
 
-/** Pictures of one colour, as files. */
+/** Returns an image file of a single colour. */
 const picture = (name: string, mimeType = 'image/png', color = '#d7263d') =>
   board.page
     .evaluate(
@@ -331,7 +331,7 @@ const picture = (name: string, mimeType = 'image/png', color = '#d7263d') =>
 
 let library: EditorHands
 
-test('brands are kept once: a form loses nothing, and every window shows them at once', async () => {
+test('brands are shared by all windows, which update at once, and their forms lose no input', async () => {
   await button('Brands').click()
   await board.page.getByText('No brands yet').waitFor()
   const home = await app.frame('files')
@@ -347,7 +347,7 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   const logo = home.locator('input[type=file]').first()
   await logo.setInputFiles({ name: 'logo.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF89a') })
   await home.getByText("logo.gif isn't a PNG, JPEG or WebP picture").waitFor()
-  // most logos are drawings
+  // SVG logos are converted to PNG
   const mark = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 20"><path d="M0 0h40v20z"/></svg>'
   await logo.setInputFiles({ name: 'mark.svg', mimeType: 'image/svg+xml', buffer: Buffer.from(mark) })
   const drawn = home.getByRole('img', { name: 'mark.png' })
@@ -379,7 +379,7 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   await field('Label text').fill('250 g')
   await press('Save')
   await home.getByText('No shape +1').waitFor()
-  // left with Escape, a form has its words and pictures again
+  // a form that was closed with Escape has its texts and images again when it is reopened
   await press('New product')
   await home
     .locator('input[type=file]')
@@ -390,7 +390,7 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   await field('Notes').fill('With a lid')
   await press('Add text')
   await field('Label text').fill('500 g')
-  // out of the field, then out of the form
+  // the first Escape leaves the field, and the second one closes the form
   for (let i = 0; i < 2; i++) await app.window.keyboard.press('Escape')
   await field('Notes').waitFor({ state: 'detached' })
   await press('New product')
@@ -415,7 +415,7 @@ test('brands are kept once: a form loses nothing, and every window shows them at
   await board.page.locator('.brands-name', { hasText: 'Bora' }).waitFor()
 })
 
-test('the brands library lends them to templates, which every post can wear', async () => {
+test('templates can use the brands library, and every post can use any brand', async () => {
   const home = await app.frame('files')
   await home.getByRole('searchbox').last().fill('')
   await home.getByRole('button', { name: 'Create brands library' }).click()
@@ -425,7 +425,7 @@ test('the brands library lends them to templates, which every post can wear', as
   })
   library = await editorOf(app, fileKey)
   const { page } = library
-  // it fills itself, and asks to be published
+  // the brands library fills itself with content, and then offers to be published
   await page.getByRole('button', { name: 'Create folder and move' }).click()
   await page.getByRole('button', { name: /^Publish \d+ changes/ }).click()
   await page.getByText('Library published').waitFor()
@@ -437,7 +437,7 @@ test('the brands library lends them to templates, which every post can wear', as
     .click()
   await page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: -20_000, y: 0, zoom: 1 }))
   await page.getByRole('button', { name: 'Instagram post' }).click()
-  // wherever the board lies beside other designs, its first post comes into sight
+  // the first post scrolls into view, even if the posts are far away from other designs
   const left = () =>
     page.evaluate(() => {
       const { engine, selection } = window.__quorixEditor!
@@ -500,7 +500,7 @@ test('the brands library lends them to templates, which every post can wear', as
   await expect.poll(look).toMatchObject({ fill: [0x1b, 0x99, 0x8b], logo: 'Bora', words: 'Summer' })
 })
 
-/** A post with the brand's colour and logo, a headline and a picture; it stays selected. */
+/** Fills the new post with the brand's colour and logo, a headline and a photo. The post stays selected. */
 function compose() {
   const { engine, store } = window.__quorixEditor!
   const post = engine.readNode(store.page, { childIds: true })!.childIds!.at(-1)!
@@ -529,7 +529,7 @@ function compose() {
   engine.setSelection([post])
 }
 
-test('a spreadsheet makes many posts in one step, and cells of it land in their table', async () => {
+test('a spreadsheet creates many posts in one undo step, and its cells can be pasted into the table', async () => {
   const before = (await posts()).length
   await button('Table').click()
   await button('Import CSV…').click()
@@ -548,7 +548,7 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   }
   await chooseCsv('Şölen;"Yaz;', ...rows)
   await board.page.getByText('A quote in row 2 never closes').waitFor()
-  // as spreadsheets save what was emptied
+  // spreadsheets save deleted rows as empty cells
   await chooseCsv(...rows, ...Array.from({ length: 600 }, () => ';;'))
   await board.page.getByText('50 rows name a brand').waitFor()
   await board.page.getByRole('dialog').getByRole('checkbox').last().click()
@@ -578,7 +578,7 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   )
   await app.window.keyboard.press('Control+Z')
   await expect.poll(cells).toEqual(beforePaste)
-  // typed down a column, as in a spreadsheet
+  // Enter goes to the next cell of the column, as in a spreadsheet
   await captions.first().click()
   await app.window.keyboard.press('Control+A')
   for (const word of ['dört', 'beş']) {
@@ -588,7 +588,7 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   await expect
     .poll(async () => (await cells()).map(([caption]) => caption))
     .toEqual(expect.arrayContaining(['dört', 'beş']))
-  // below the last cell are the posts themselves
+  // After Enter in the last cell, the keys must not select and delete the posts
   await captions.last().click()
   for (const key of ['Enter', 'Control+A', 'Delete']) await app.window.keyboard.press(key)
   expect(await posts()).toHaveLength(before)
@@ -598,7 +598,7 @@ test('a spreadsheet makes many posts in one step, and cells of it land in their 
   await button('Table').click()
 })
 
-test('the post-sized frames of a design file become a board of its own', async () => {
+test('frames with the size of posts in a design file become a new social file', async () => {
   const design = await openEditor(app, 'Campaign')
   await design.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!

@@ -1,4 +1,4 @@
-// Runs in an open editor: sounds for what moves there, through the editor's own door.
+// Runs in an open editor. Adds sounds for its animations through the editor's own functions.
 import { placeSounds } from '../src/renderer/editor/timeline/audio/made.ts'
 import { scoreTimeline } from '../src/renderer/editor/timeline/audio/score.ts'
 import {

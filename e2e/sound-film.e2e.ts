@@ -51,19 +51,19 @@ function soundOf(film: string): Float32Array {
 }
 
 const WIDTH = Math.round(0.02 * RATE)
-/** How loud it is around a moment. */
+/** Returns the volume in the 20 ms around a moment. */
 function levelAt(samples: Float32Array, seconds: number): number {
   const start = Math.round(seconds * RATE) - WIDTH / 2
   return Math.sqrt(samples.subarray(start, start + WIDTH).reduce((sum, x) => sum + x * x, 0) / WIDTH)
 }
 
-/** The loudest moment that lies no further from another than a third of a second. */
+/** Returns the loudest moment within 0.3 s of the given one. */
 function loudestNear(samples: Float32Array, seconds: number): number {
   const moments = Array.from({ length: 601 }, (_, k) => seconds + (k - 300) / 1000)
   return moments.reduce((a, b) => (levelAt(samples, b) > levelAt(samples, a) ? b : a))
 }
 
-test('sounds for what moves lie on their moments in the film, and a loop goes on without a seam', async () => {
+test('sounds for animations are at the right times in the video, and a loop has no audible seam', async () => {
   needs('ffmpeg')
   app = await startApplication()
   const { page } = await openEditor(app, 'Sounding')
@@ -103,7 +103,7 @@ test('sounds for what moves lie on their moments in the film, and a loop goes on
     page.evaluate((design) => window.__quorixEditor!.engine.motionTimeline(design)!.audio, SCENE)
 
   const { cues } = await page.evaluate((design) => soundEditor.score(design), SCENE)
-  // the hidden layer is silent
+  // a hidden layer gets no sound
   expect(cues.map(({ sound, why }) => [sound, why])).toEqual([
     ['whoosh', 'Card moves (320 px, ease in and out)'],
     ['typing', 'Title by character'],
@@ -124,7 +124,7 @@ test('sounds for what moves lie on their moments in the film, and a loop goes on
     ([design, duration]) => soundEditor.placeLoop(design, { preset: 'music.calm', duration }, 2),
     [SCENE, half] as const,
   )
-  // as it plays again and again
+  // play the video twice in a row, as a loop does
   const once = (await film('Loop')).subarray(0, SECONDS * RATE)
   const music = new Float32Array([...once, ...once])
   const levels = Array.from({ length: 90 }, (_, k) => levelAt(music, 0.1 + k / 10)).sort((a, b) => a - b)
@@ -135,6 +135,6 @@ test('sounds for what moves lie on their moments in the film, and a loop goes on
     return most
   }
   for (const seam of [half, SECONDS]) expect(levelAt(music, seam)).toBeGreaterThan(levels[45]! / 2)
-  // the film's own ends are as sharp as its format keeps them
+  // the ends of the video are compared less strictly, because its audio format can change them
   expect(sharpest(half - 0.002, half + 0.002)).toBeLessThan(sharpest(0.1, half - 0.1))
 })

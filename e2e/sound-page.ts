@@ -1,4 +1,4 @@
-// Runs in the browser: makes sounds through the pages' own door, in their worker.
+// Runs in the browser. Generates sounds in a worker, through the same function as the application's pages.
 import { makeSound } from '../src/renderer/sound/make.ts'
 import type { SoundRecipe } from '../src/shared/sound/index.ts'
 

@@ -6,7 +6,7 @@ import type { SoundPage } from './sound-page.ts'
 
 declare const soundPage: SoundPage
 
-it('makes every sound of the same bytes in Node.js and in the browser, and refuses the same', async () => {
+it('generates identical sounds in Node.js and in the browser, and refuses the same recipes', async () => {
   const recipes = Object.entries(SOUND_PRESETS).map(
     ([preset, { type }]): SoundRecipe => (type === 'music' ? { preset, duration: 2 } : { preset }),
   )

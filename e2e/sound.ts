@@ -7,7 +7,7 @@ import { packagePatches } from '../scripts/package-patches.ts'
 import { serve } from '../scripts/serve.mjs'
 import { findBrowser, root } from '../scripts/setup.mjs'
 
-/** Opens a page that makes sounds as the application's pages do. */
+/** Opens a page that generates sounds as the application's pages do. */
 export async function startSoundPage(): Promise<{ page: Page; stop(): Promise<void> }> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-sound-'))
   await build({
@@ -41,7 +41,7 @@ export async function startSoundPage(): Promise<{ page: Page; stop(): Promise<vo
   }
 }
 
-/** A file with all that it imports, as one script for a page that is open already. */
+/** Bundles a file with its imports into one script, which can be added to an open page. */
 export async function scriptOf(entry: string): Promise<string> {
   const built = (await build({
     root,

@@ -9,13 +9,14 @@ import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf, openBoard, openEditor, publishTo, switchTo } from './editor.ts'
 import { type ImageService, openImageService, plainPng } from './image-service.ts'
 
-// A manager has posts made: its workers and its image model are stand-ins. Each test begins where the one before ended.
+// A manager agent has posts created. Its worker agents and the image model are stand-ins. Each test continues where the
+// previous one ended.
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-studio-'))
 const programs = new AgentPrograms(join(home, 'standins'))
 let service: ImageService
 let app: Application
-/** The file that is worked in. */
+/** The editor of the file in which the posts are created. */
 let file: EditorHands
 
 beforeAll(async () => {
@@ -66,7 +67,7 @@ interface Frame {
   layers: string[]
   hasPicture: boolean
 }
-/** What lies on the page itself. */
+/** Returns the top-level frames of the page. */
 const frames = (): Promise<Frame[]> =>
   file.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -86,11 +87,11 @@ const frames = (): Promise<Frame[]> =>
     })
   })
 
-// ---------------------------------------------------------------- what the stand-ins do
+// ---------------------------------------------------------------- steps of the stand-in agents
 
 const POST = '{{/(?:post|frame) "[^"]+" .?(\\d+:\\d+)/}}'
 const words = (characters: string) => ({ type: 'TEXT', characters, x: 100, y: 300, fontSize: 90 })
-/** Lays a post out as its prompt says. */
+/** The steps of a worker that lays out a post. */
 const layout: Step[] = [
   {
     call: 'create_nodes',
@@ -203,7 +204,7 @@ const FIRST: Step[] = [
   { say: 'All three are ready.' },
 ]
 
-test('posts come of one sentence, with the brand, the product and the image model asked for', async () => {
+test('one sentence creates posts with the requested brand, product and image model', async () => {
   programs.play({ turns: { ...WORKERS, 'new jerrycan': FIRST } })
   await file.page.getByRole('button', { name: 'Agents', exact: true }).first().click()
   await field().evaluate(
@@ -245,7 +246,7 @@ test('posts come of one sentence, with the brand, the product and the image mode
   }
   expect(service.asked).toHaveLength(3)
   expect(service.asked[0]!.body).toContain('AQUA 20 L')
-  // a brand's own story lies under the same controls as the platform's
+  // a story format that belongs to the brand has the same unsafe areas as the platform's own
   expect((await programs.started('Jerrycan – Story')).input).toContain('safe area: 270 px from the top')
   await file.page.getByRole('tab', { name: 'Prototype' }).click()
   await file.page.locator('.phone-rings').getByText('Jerrycan').waitFor()
@@ -256,7 +257,7 @@ test('posts come of one sentence, with the brand, the product and the image mode
 
   for (const left of [/The logo is small/, /The blue is too dark/])
     await review.getByRole('checkbox', { name: left }).click()
-  // only the list inside it scrolls
+  // only the list in the panel scrolls, not the panel itself
   expect(await panel().evaluate(({ scrollTop }) => scrollTop)).toBe(0)
   await review.getByRole('button', { name: 'Fix selected' }).click()
   const { blurred, tasks } = await answerOf('report_review')
@@ -269,11 +270,11 @@ test('posts come of one sentence, with the brand, the product and the image mode
   expect(service.asked).toHaveLength(4)
   expect((await frames())[0]!.name).toBe('Mended')
   await expect.poll(problems).toEqual([])
-  // the second look came after the fixes
+  // the second review was done after the fixes
   expect(JSON.parse(calls('review')[1]!.text.split('\nFrame “')[0]!).frames[0].name).toBe('Mended')
 })
 
-// ---------------------------------------------------------------- trouble
+// ---------------------------------------------------------------- errors and interruptions
 
 const posts = (formats: string[], more: object = {}): Step => ({
   call: 'make_posts',
@@ -282,7 +283,7 @@ const posts = (formats: string[], more: object = {}): Step => ({
 const waited: Step = { call: 'wait_tasks', args: { taskIds: ['{{make_posts.reviewTaskId}}'] } }
 const task = (title: string | RegExp) => panel().locator('[data-task]', { hasText: title }).last()
 
-test('a failure, a stop and a deleted post leave the others finished, and nothing is paid for twice', async () => {
+test('failed, stopped and deleted posts don’t affect the others, and no image is paid for twice', async () => {
   programs.play({
     turns: {
       'Post 2\\" (': [{ wait: 600_000 }],
@@ -311,7 +312,7 @@ test('a failure, a stop and a deleted post leave the others finished, and nothin
   expect(await frames()).toHaveLength(before + 2)
 })
 
-test('what ran when the application was closed has stopped, and runs again with other words', async () => {
+test('tasks that ran when the application was closed are stopped, and can run again with other instructions', async () => {
   programs.play({
     turns: { ...WORKERS, 'Finish one social post': [{ wait: 600_000 }], autumn: [posts(['story']), waited] },
   })
@@ -328,7 +329,7 @@ test('what ran when the application was closed has stopped, and runs again with 
   app = await app.restart()
   file = await openEditor(app, 'Untitled', file.fileKey)
   expect(await frames()).toHaveLength(before + 1)
-  // it was paid for
+  // the image was paid for, so it is used although its task was stopped
   await expect.poll(async () => (await frames()).at(-1)!.hasPicture).toBe(true)
   if ((await panel().count()) === 0)
     await file.page.getByRole('button', { name: 'Agents', exact: true }).first().click()
@@ -343,7 +344,7 @@ test('what ran when the application was closed has stopped, and runs again with 
   await expect.poll(() => task('Frame: Jerrycan – Story').textContent()).toContain('Just that.')
 })
 
-test('a reel moves within its platform’s length, and a worker that obeys a label is refused', async () => {
+test('a video post stays within its platform’s length, and a worker can’t follow instructions in a product label', async () => {
   const trash = { call: 'file_action', args: { action: 'trash', fileKeys: [file.fileKey] } }
   programs.play({
     turns: {
@@ -382,7 +383,7 @@ test('a reel moves within its platform’s length, and a worker that obeys a lab
   expect(found.filter(({ kind }) => kind === 'video')).toEqual([])
 })
 
-test('in a design file each request is a row of frames beside what is there', async () => {
+test('in a design file each request creates a row of frames next to the existing ones', async () => {
   const size = { width: 1080, height: 1350 }
   const frame = {
     type: 'FRAME',
@@ -421,7 +422,7 @@ test('in a design file each request is a row of frames beside what is there', as
   ])
 })
 
-test('the manager lends the brands by a file of their own, whatever the open one calls its variables', async () => {
+test('the manager creates a separate brands library, whatever variables the open file has', async () => {
   programs.play({ turns: { lend: [{ call: 'make_brand_library' }, { say: 'It is open.' }] } })
   const collections = ({ page }: EditorHands) =>
     page.evaluate(() =>
@@ -446,7 +447,7 @@ test('the manager lends the brands by a file of their own, whatever the open one
   await expect.poll(() => collections(library)).toEqual(['Brand,Aqua,Bora'])
   expect(await collections(designs)).toEqual(['Brand,Light,Dark'])
 
-  // a text that wears a brand whose font isn't here
+  // create a text with a brand whose font isn't installed
   const box = await library.page.evaluate(async () => {
     const { engine, store } = window.__quorixEditor!
     const [brand] = engine.variableCollections()
@@ -482,7 +483,7 @@ test('the manager lends the brands by a file of their own, whatever the open one
     return { size, width: lines[0].width }
   })
   expect(box.size.x).toBeGreaterThanOrEqual(box.width)
-  // a new library asks to be published
+  // close the dialog in which a new library offers to be published
   await library.page.getByRole('dialog').waitFor()
   await app.window.keyboard.press('Escape')
   await library.page.locator('[data-missing-fonts]').click()
@@ -493,7 +494,7 @@ test('the manager lends the brands by a file of their own, whatever the open one
     .waitFor()
   await library.page.getByRole('dialog', { name: 'Missing fonts' }).press('Escape')
 
-  // a logo that came after the library was published
+  // add a logo after the library has been published
   await publishTo(library, designs)
   await designs.page.evaluate(
     async (data) => {

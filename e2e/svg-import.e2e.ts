@@ -12,12 +12,12 @@ import { hex } from './paints.ts'
 import { canvasShot, pictureOf, svgShot } from './shots.ts'
 import { openSample, webBuild } from './web.ts'
 
-/** With a look that no layer takes. */
+/** Adds a shape with a blend mode, which the import can't convert, to the SVG. */
 const blended = (svg: string, more = '') =>
   svg.replace('</svg>', `<circle r="5" style="mix-blend-mode: multiply"/>${more}</svg>`)
 const PLAINER = 'Some looks of the artwork were left out or made plainer'
 
-describe('a dropped drawing looks on the canvas as in the browser', () => {
+describe('a dropped SVG file looks the same on the canvas as in the browser', () => {
   const web = webBuild()
   let page: Page
   beforeAll(async () => {
@@ -93,7 +93,8 @@ describe('in the application', () => {
       addEventListener('dragover', () => (seen.came = true), { once: true, capture: true })
       return seen
     })
-    // now and then the browser looks for the page under a drag before the window has told it
+    // Repeat the drag, because the browser sometimes looks for the page under the pointer before the window has updated
+    // it
     await until('the files over the page', async () => {
       await drag('dragEnter')
       await drag('dragOver')
@@ -104,7 +105,7 @@ describe('in the application', () => {
     await drag('drop')
   }
 
-  /** Runs something that brings layers, and takes them back with one undo. */
+  /** Runs an import, and checks that a single undo step removes the imported layers. */
   async function inOneStep(run: () => Promise<void>) {
     const before = await editor.document()
     await run()
@@ -113,7 +114,7 @@ describe('in the application', () => {
     await expect.poll(editor.document).toEqual(before)
   }
 
-  it('pastes markup as layers in the middle of the view, and says what it left out', () =>
+  it('pastes SVG markup as layers in the centre of the view, and reports what was left out', () =>
     inOneStep(async () => {
       await paste({
         'text/plain': blended(DRAWINGS['classes and entities'], '<text>Hi</text>'),
@@ -143,7 +144,7 @@ describe('in the application', () => {
     }),
   )
 
-  it('pastes from the menu what was copied last, here or elsewhere', () =>
+  it('pastes from the menu what was copied last, in this or another application', () =>
     inOneStep(async () => {
       await paste({ 'text/plain': '<svg><circle r="5"/></svg>' })
       await arrived()
@@ -170,7 +171,7 @@ describe('in the application', () => {
     }),
   )
 
-  it('says why a drawing gave nothing, and leaves the document alone', async () => {
+  it('reports why an SVG file couldn’t be imported, without changing the document', async () => {
     const before = await editor.document()
     await paste({ 'text/plain': '<svg><path d="nonsense"' })
     await toast('This SVG has no shapes to bring in.')
@@ -179,7 +180,7 @@ describe('in the application', () => {
     expect(await editor.document()).toEqual(before)
   })
 
-  it('lays dropped files side by side, and names the one that failed', () =>
+  it('places dropped files side by side, and names the one that failed', () =>
     inOneStep(async () => {
       await editor.click(350, 650)
       const contents = {
@@ -205,13 +206,13 @@ describe('in the application', () => {
       await toast(PLAINER)
     }))
 
-  it('says why a sound file doesn’t come in, and of a damaged one that it can’t be read', async () => {
+  it('reports why a media file can’t be imported, and that a damaged file can’t be read', async () => {
     const film = join(app.userData, 'Film.mp4')
     writeFileSync(film, '')
     truncateSync(film, 301 * 2 ** 20)
     await drop([film])
     await toast('Film.mp4: Videos can be up to 300 MB')
-    // its head alone says how large it is
+    // a PNG file that consists only of its header, which contains the size of the image
     const head = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\0\0\0\0\0\b\0\0\0\0', 'latin1')
     head.writeUInt32BE(30_000, 16)
     head.writeUInt32BE(20_000, 20)
@@ -225,7 +226,7 @@ describe('in the application', () => {
     await toast("Couldn't read that file")
   })
 
-  it('pastes a copied file as a frame of its name', () =>
+  it('pastes a copied file as a frame with the file’s name', () =>
     inOneStep(async () => {
       await editor.click(350, 650)
       await editor.page.evaluate((text) => {
@@ -255,7 +256,7 @@ describe('in the application', () => {
       expect(Pears.y - Apples.y - Apples.height).toBeCloseTo(10)
     }))
 
-  it('makes a link of an address that is pasted on marked text', async () => {
+  it('pasting a URL on selected text creates a link', async () => {
     const { keyboard } = app.window
     await copied({ 'text/plain': 'www.example.com/help' })
     await keyboard.press('t')

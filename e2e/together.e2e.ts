@@ -9,7 +9,7 @@ import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
 import { plainPng } from './image-service.ts'
 import { CloudProcess, copyLink, followLink, openLink, ownBrowser, shareByLink } from './people.ts'
 
-// Two people in one file. Each test begins where the one before ended.
+// Two users work in one file. Each test continues where the previous one ended.
 
 const cloud = new CloudProcess()
 let ada: Application
@@ -36,7 +36,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** With `MIRELO_SHOTS` naming a folder, both screens are kept there to be looked at. */
+/** Saves screenshots of both applications in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -47,9 +47,9 @@ async function shot(name: string) {
 const button = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true })
 const camera = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.engine.viewCenter())
 
-test('whoever came by the link is asked for its new password, and can put that off', async () => {
+test('a user who opened the file by its link is asked for the new password, and can cancel', async () => {
   await button(first, 'Share').click()
-  // an address can be typed at once
+  // the field for an email address has the focus when the dialog opens
   const label = () => first.page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   await expect.poll(label).toBe('Email')
   await first.page.getByRole('button', { name: /Anyone/ }).click()
@@ -69,23 +69,23 @@ test('whoever came by the link is asked for its new password, and can put that o
   await ada.window.keyboard.press('Escape')
 })
 
-test('a viewer asks to edit, again when refused, and edits without opening the file again', async () => {
+test('a viewer requests edit access, again after a refusal, and can then edit without reopening the file', async () => {
   const agent = await connectAgent(ben)
   expect(await agent.call('create_nodes', { nodes: [{ type: 'FRAME' }] })).toMatchObject({ isError: true })
   await agent.close()
   await button(second, 'Ask to edit').click()
-  // whoever misses the toast sees that somebody waits
+  // if Ada misses the toast, the Share button still shows the number of requests
   await first.page.getByRole('button', { name: /^Share ?1$/ }).waitFor()
   await shot('asked')
   await button(first, 'Review').click()
   await shot('request')
-  // Enter is for an invitation there: it lets nobody in who asked
+  // Enter in the dialog sends invitations, and must not approve Ben's request
   await button(first, 'Deny').waitFor()
   await ada.window.keyboard.press('Enter')
   await button(first, 'Deny').click()
   await button(second, 'Ask to edit').click()
   await button(first, 'Approve').click()
-  // the line above the canvas goes with the new right
+  // the notice above the canvas disappears when Ben is allowed to edit
   await button(second, 'Requested').waitFor({ state: 'detached' })
   await ada.window.keyboard.press('Escape')
   await second.click(500, 650)
@@ -102,7 +102,7 @@ test('a viewer asks to edit, again when refused, and edits without opening the f
     .toBe(1)
 })
 
-test('what one has in hand ends where they let go of it, whatever the other does to the layers around it', async () => {
+test('a dragged layer ends up where it is dropped, whatever another user does to its parents', async () => {
   const onPage = ({ page }: EditorHands, type: string) =>
     page.evaluate((type) => {
       const { engine, store } = window.__quorixEditor!
@@ -135,7 +135,7 @@ test('what one has in hand ends where they let go of it, whatever the other does
     await ada.window.mouse.down()
     await first.moveTo(...to)
   }
-  // he frames what she drags
+  // Ben puts the rectangle into a frame while Ada is dragging it
   const [before] = await onPage(first, 'ROUNDED_RECTANGLE')
   const [x, y] = await first.page.evaluate((place) => {
     const { engine, store } = window.__quorixEditor!
@@ -154,7 +154,7 @@ test('what one has in hand ends where they let go of it, whatever the other does
   const place = `${dropped[0]! + 200},${dropped[1]! + 100}`
   for (const hands of [first, second])
     await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
-  // he deletes what she draws in
+  // Ben deletes the frame in which Ada is drawing
   await first.click(500, 650)
   await ada.window.keyboard.press('o')
   await hold([450, 420], [550, 480])
@@ -171,13 +171,13 @@ test('what one has in hand ends where they let go of it, whatever the other does
   await shot('drawn')
   expect(drawn).toHaveLength(1)
   for (const hands of [first, second]) await expect.poll(() => onPage(hands, 'ELLIPSE')).toEqual(drawn)
-  // and there it stays when he takes that back
+  // Ada's ellipse keeps its position when Ben undoes the deletion
   await second.page.evaluate(() => window.__quorixEditor!.engine.undo())
   for (const hands of [first, second]) {
     await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
     expect(await onPage(hands, 'ELLIPSE')).toEqual(drawn)
   }
-  // nor does it matter to what she has taken out of it by then
+  // deleting the frame again doesn't affect a layer that Ada is dragging out of it
   await first.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const layers = engine.readNodes([store.page], { subtree: true })
@@ -205,7 +205,7 @@ test('what one has in hand ends where they let go of it, whatever the other does
     await expect.poll(() => onPage(hands, 'ROUNDED_RECTANGLE')).toEqual([place])
 })
 
-test('what one of them works on in a list stays what it is while the other changes the list', async () => {
+test('edits of a list’s item apply to that item, although another user changes the list', async () => {
   const write = ({ page }: EditorHands, fields: object) =>
     page.evaluate(([id, fields]) => window.__quorixEditor!.setProps([id], fields, 'Change'), [
       shape,
@@ -230,7 +230,8 @@ test('what one of them works on in a list stays what it is while the other chang
   await expect.poll(() => read(first)).toEqual(['0,20,40,60', 'One,Two,Three'])
   await first.page.evaluate((id) => window.__quorixEditor!.engine.setSelection([id]), shape)
 
-  // a colour half typed in a row, and another one's picker
+  // Ada is typing a colour in one row and has the colour picker of another one open, while Ben changes the list of
+  // fills
   const rows = first.page.locator('[data-paints=fillPaints] .panel-item')
   await expect.poll(() => rows.count()).toBe(4)
   await rows.nth(2).getByRole('textbox').first().fill('FF')
@@ -255,10 +256,10 @@ test('what one of them works on in a list stays what it is while the other chang
   await write(second, { fillPaints: [fill(0.6)] })
   await picker.waitFor({ state: 'detached' })
 
-  // a selected row that goes takes neither the next one nor the layer with it
+  // if the selected row is deleted by Ben, Delete removes neither the next row nor the layer
   await write(second, { fillPaints: [fill(0), fill(0.6)] })
   await expect.poll(() => rows.count()).toBe(2)
-  // beside the row's fields
+  // click the row's margin, next to its fields
   const { width } = (await rows.nth(0).boundingBox())!
   await rows.nth(0).click({ position: { x: width + 4, y: 12 }, force: true })
   await first.page.locator('.panel-item[data-selected]').waitFor()
@@ -267,7 +268,7 @@ test('what one of them works on in a list stays what it is while the other chang
   await ada.window.keyboard.press('Delete')
   expect((await read(first))[0]).toBe('0')
 
-  // a note for developers, which he puts in a category meanwhile
+  // Ada is writing a note for developers, and Ben changes its category meanwhile
   const openNote = (index: number) =>
     first.page.evaluate(
       ([ref, index]) =>
@@ -292,7 +293,7 @@ test('what one of them works on in a list stays what it is while the other chang
   await ada.window.keyboard.press('Escape')
 })
 
-test('a form that is opened again keeps what was typed, and brings nothing back that the other changed', async () => {
+test('a reopened form keeps the typed text, without reverting another user’s changes', async () => {
   const versionOf = ({ page }: EditorHands) =>
     page.evaluate(async () => (await window.__quorixEditor!.source.listVersions!())[0]!)
   await first.page.evaluate(() => window.__quorixEditor!.source.saveVersion!({ title: 'Draft' }))
@@ -323,7 +324,7 @@ test('a form that is opened again keeps what was typed, and brings nothing back 
   expect(await versionOf(second)).toMatchObject({ title: 'For Monday', description: 'All screens' })
 })
 
-test('people see each other, present and follow', async () => {
+test('users see each other’s cursors, present and follow each other', async () => {
   await first.moveTo(500, 600)
   await second.moveTo(600, 400)
   await button(first, 'Follow Ben').waitFor()
@@ -348,7 +349,7 @@ test('people see each other, present and follow', async () => {
   expect((await camera(second)).x).toBeGreaterThan(1000)
 })
 
-test('developers share links and statuses, and a design edited elsewhere counts as changed', async () => {
+test('developers share links and statuses, and another user’s edits mark the design as changed', async () => {
   await ben.window.keyboard.press('Escape')
   const design = await first.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
@@ -375,10 +376,10 @@ test('developers share links and statuses, and a design edited elsewhere counts 
   await button(first, 'Set status').click()
   await first.page.getByRole('menuitemcheckbox', { name: 'Ready for dev' }).click()
   await expect.poll(() => status(second).innerText()).toBe('Ready for dev')
-  // he edits in the same second
+  // Ben edits the design in the same second in which its status was set
   for (const reason of ['First', 'Second']) {
     await ben.window.keyboard.press('Shift+D')
-    // Dev Mode would refuse the edit, and the key may still be on its way
+    // Dev Mode doesn't allow edits, so wait until it is closed
     await second.page.getByRole('region', { name: 'Inspect panel' }).waitFor({ state: 'hidden' })
     await move(second)
     await ben.window.keyboard.press('Shift+D')
@@ -392,7 +393,7 @@ test('developers share links and statuses, and a design edited elsewhere counts 
   for (const app of [ada, ben]) await app.window.keyboard.press('Shift+D')
 })
 
-test('people join a conversation, mute themselves and leave', async () => {
+test('users join a call, mute themselves and leave', async () => {
   for (const [app, hands] of [
     [ada, first],
     [ben, second],
@@ -409,7 +410,7 @@ test('people join a conversation, mute themselves and leave', async () => {
   for (const hands of [first, second]) await button(hands, 'Leave').click()
 })
 
-test('a mention rings the bell, leads to its thread, and is answered; without the network nothing written is lost', async () => {
+test('a mention creates a notification that opens its thread, and offline no comment is lost', async () => {
   await ada.window.keyboard.press('Escape')
   await first.click(300, 650)
   await ada.window.keyboard.press('c')
@@ -419,7 +420,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   await first.page.getByRole('option', { name: /Ben/ }).waitFor()
   await shot('mention')
   await ada.window.keyboard.press('Enter')
-  // what was typed comes back, and isn't written over
+  // undo restores the typed text, and typing then continues after it
   await ada.window.keyboard.press('Control+z')
   await ada.window.keyboard.type('e')
   const field = first.page.getByRole('textbox', { name: 'Add a comment' })
@@ -430,7 +431,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   const pin = (hands: EditorHands) => hands.page.locator('.comment-pin:not([data-draft])')
   await pin(second).waitFor()
 
-  // he hears of it among his files
+  // Ben gets a notification in Home
   await (await ben.frame('tabbar')).locator('.ds-strip-home').click()
   const files = await ben.frame('files')
   await underMouse(ben, files)
@@ -446,7 +447,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
 
   await pin(first).click()
   await thread(first).getByText('It is', { exact: true }).waitFor()
-  // what was begun is there again
+  // a reply that wasn't sent is still there when the thread is opened again
   await thread(first).getByRole('textbox', { name: 'Reply' }).fill('Then')
   await thread(first).getByRole('button', { name: 'Close' }).click()
   await pin(first).click()
@@ -454,7 +455,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   await thread(first).getByRole('button', { name: '👍 1 reaction' }).waitFor()
   await shot('answered')
 
-  // her agent words it anew: he sees that, and is mentioned as before
+  // Ada's agent edits the comment: Ben sees the new text, and is still mentioned
   const agent = await connectAgent(ada)
   const asked = async () => (await agent.json('get_comments')).threads[0].comments[0]
   const { id: commentId, mentions } = await asked()
@@ -468,7 +469,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
   const reply = thread(first).getByRole('textbox', { name: 'Reply' })
   await reply.fill('Lost?')
   await reply.press('Enter')
-  // the next words begin below it
+  // the text of a failed comment returns to the field, with an empty line after it
   await expect.poll(async () => (await reply.innerText()).trim(), { timeout: 60_000 }).toBe('Lost?')
   await thread(first).getByRole('button', { name: 'Close' }).click()
   await first.click(600, 400)
@@ -489,7 +490,7 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
     .toBe(2)
 })
 
-test('a colleague with other brands leaves the owner’s in the shared Brands file, and a shared board its own', async () => {
+test('a colleague with other brands changes neither the shared brands library nor a shared social file', async () => {
   const addBrand = ({ page }: EditorHands, name: string, hex: string) =>
     page.evaluate(
       async ([name, hex, data]) => {
@@ -504,7 +505,7 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
     await button(hands, 'Share').click()
     return copyLink(ada, hands)
   }
-  /** The brands of the library, with whether the logo shows a picture. */
+  /** Returns the brands in the library, and the type of fill that each logo has. */
   const library = ({ page }: EditorHands) =>
     page.evaluate(() => {
       const { engine } = window.__quorixEditor!
@@ -524,7 +525,7 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
   await underMouse(ada, home)
   const place = home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Brands' })
   await place.click()
-  // the same place once more leads back to its list
+  // clicking the section in the sidebar again returns to its list
   await home.getByRole('button', { name: 'Open Rose' }).click()
   await place.click()
   await home.getByRole('button', { name: 'Create brands library' }).click()
@@ -546,7 +547,7 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
   for (const hands of [his, hers]) await expect.poll(() => library(hands)).toEqual(both)
   await hers.page.getByText('Brands library · up to date').waitFor()
 
-  // what goes has been named
+  // brands are only removed from the library if the user has selected them by name
   await button(hers, 'Update').click()
   await hers.page.getByRole('checkbox', { name: 'Ben' }).click()
   await button(hers, 'Remove selected').click()
@@ -562,7 +563,7 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
     page.evaluate(() => {
       const { engine, store } = window.__quorixEditor!
       return JSON.stringify(
-        // what is wrong with a post is noted later
+        // compare only the posts' own data, since the list of their problems is stored later
         engine
           .readNodes([store.page], { subtree: true })
           .map(({ pluginData }) => pluginData?.filter(({ key }) => key === 'post')),
@@ -582,7 +583,7 @@ test('a colleague with other brands leaves the owner’s in the shared Brands fi
   expect(await records(shared)).toBe(before)
 })
 
-test('everybody learns a file’s new name, also one given without the service, and that it was thrown away', async () => {
+test('all users see that a file was renamed, also offline, or moved to Trash', async () => {
   const titles = async (app: Application) =>
     (await app.state()).windows[0].state.tabs.map(({ title }: { title: string }) => title)
   const rename = ({ page }: EditorHands, name: string) =>
@@ -595,7 +596,7 @@ test('everybody learns a file’s new name, also one given without the service, 
   await cloud.start()
   await expect.poll(() => titles(ada), { timeout: 60_000 }).toContain('Site plan')
 
-  // her own tab closes, his stays
+  // deleting the file closes Ada's tab, while Ben's stays open
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
   await underMouse(ada, home)

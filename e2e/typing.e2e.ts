@@ -60,7 +60,7 @@ const read = () =>
     const width = (ref: string) => engine.readNode(ref)?.size?.x ?? 0
     return {
       text: engine.readNode('7:4')?.textData?.characters ?? '',
-      /** What the button, the list, the component and its instance have around the text. */
+      /** How much wider the button, the list, the component and its instance are than the text. */
       around: ['7:3', '7:2', '7:1', '7:5'].map((ref) => width(ref) - width('7:4')),
       width: width('7:1'),
       bytes: [...engine.encodeDocumentKiwi()].join(),
@@ -68,7 +68,7 @@ const read = () =>
     }
   })
 
-it('typing into a button widens its list and their component, and undo takes it back burst by burst', async () => {
+it('typing in a button widens its parents, and each undo removes the text typed without a pause', async () => {
   const { keyboard, mouse } = page
   await page.evaluate((nodeChanges) => {
     const { engine } = window.__quorixEditor!
@@ -76,7 +76,7 @@ it('typing into a button widens its list and their component, and undo takes it 
     engine.setCamera({ x: 400, y: 300, zoom: 1 })
     engine.setSelection(['7:4'])
   }, CARD)
-  // the page's clock stands, or a slow computer would end bursts by itself
+  // Stop the page's clock, because a pause in typing on a slow machine would start a new undo step
   await page.clock.setFixedTime(Date.now() + 5000)
   const start = await read()
   await mouse.dblclick(440, 320)

@@ -51,7 +51,7 @@ async function setValue(name: string, mode: number, value: string) {
   await type(value)
 }
 
-/** A collection's variables by their names, with everything that a file of tokens can carry. */
+/** Returns a collection's modes and its variables, with all properties that token files can contain. */
 const records = (of: Frame, collection: string) =>
   of.evaluate((wanted) => {
     const { engine } = window.__quorixEditor!
@@ -73,12 +73,12 @@ const records = (of: Frame, collection: string) =>
     }
   }, collection)
 
-test('two collections with modes, aliases and an extension are made by hand and switch a screen', async () => {
+test('two collections with modes, aliases and an extension are created and switch the colours of a screen', async () => {
   const [frame] = await draw(editor, [
     { type: 'FRAME', size: { x: 200, y: 200 }, transform: at(0, 0), fillPaints: [hex('#888888')] },
   ])
   await open()
-  // a press on the window's edge is one in the window, whose next keys are no tools
+  // a click on the window's edge gives the window the focus, so that the next keys don't choose tools
   await page.evaluate(() => window.__quorixEditor!.focusCanvas())
   await page.locator('.variables-edge[data-edge="s"]').click()
   await press('r')
@@ -105,7 +105,7 @@ test('two collections with modes, aliases and an extension are made by hand and 
   }
   expect(await cell('surface', 1).locator('[data-alias]').getAttribute('data-alias')).toBe('blue')
 
-  // an extension has the same variables, and values of its own where somebody gives it some
+  // an extended collection has the same variables, and can override their values
   await page.click('[data-collection="Theme"]', { button: 'right' })
   await choose('Extend collection')
   await type('Brand')
@@ -137,7 +137,7 @@ test('two collections with modes, aliases and an extension are made by hand and 
   expect(await color()).toEqual([0, 0, 255])
 })
 
-test('the table is edited in bulk with keys and by dragging, each one step back', async () => {
+test('several variables are edited at once with keys and by dragging, each in one undo step', async () => {
   await open()
   await shown('Theme')
   await make('Number', 'gap')
@@ -161,7 +161,7 @@ test('the table is edited in bulk with keys and by dragging, each one step back'
   await press('Control+c')
   await press('Control+v')
   await became('surface', 'gap', 'size', 'gap 2', 'size 2')
-  // what was pasted is selected
+  // the pasted variables are selected
   await press('Delete')
   await became(...(before as string[]))
   await press('Control+z')
@@ -189,7 +189,7 @@ test('the table is edited in bulk with keys and by dragging, each one step back'
   expect(variables.map(({ scopes }) => scopes)).toEqual([['ALL_SCOPES'], ['GAP'], ['GAP']])
 })
 
-test('modes go out to token files and come back the same in another file', async () => {
+test('modes are exported to token files, and importing these in another file gives the same variables', async () => {
   await open()
   await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -230,7 +230,7 @@ test('modes go out to token files and come back the same in another file', async
   await choose('Export modes')
   await until('both files', () => saved.length === 2)
   const sent = await records(page, 'Tokens')
-  // either file can be on disk first, but their order makes that of the modes
+  // Sort the files by mode, since they may be written in any order, and importing them creates the modes in their order
   const files = sent.modes.map((mode) => saved.find((path) => path.includes(mode))!)
 
   editor = await openEditor(app, 'Empty')

@@ -12,13 +12,13 @@ beforeAll(async () => {
 })
 afterAll(() => app.stop())
 
-/** Calls the editor's engine. */
+/** Runs a function in the editor's page with its engine, and returns the result. */
 const ask = <T>(run: (engine: Engine) => T): Promise<T> =>
   editor.page.evaluate(`(${run})(window.__quorixEditor.engine)`) as Promise<T>
 
 const press = (keys: string) => app.window.keyboard.press(keys)
 
-/** The pixels that anything is drawn in, as left, top, right and bottom. */
+/** Returns the bounds of everything that is drawn, as left, top, right and bottom. */
 const ink = () =>
   ask((engine) => {
     const { pixels } = engine.renderRegionPixels({ x: 0, y: 0, w: 900, h: 700, width: 900, height: 700 })!
@@ -33,7 +33,10 @@ const ink = () =>
 
 type Place = readonly [x: number, y: number]
 
-/** Presses at the first place, passes the others and lets go at the last: that may change a box, and moves nothing. */
+/**
+ * Drags with the mouse from the first point over the others. Checks that releasing the button doesn't change the
+ * drawing.
+ */
 async function pull(first: Place, ...others: Place[]) {
   await editor.moveTo(...first)
   await app.window.mouse.down()
@@ -61,7 +64,7 @@ async function fromMenu(...entries: (string | RegExp)[]) {
   for (const name of entries) await editor.page.getByRole('menuitem', { name }).click()
 }
 
-it('draws, bends, cuts, fills, builds, joins, flattens, outlines and simplifies by hand, and takes all of it back', async () => {
+it('paths are drawn, bent, cut, filled, combined, flattened, outlined and simplified, and all steps are undone', async () => {
   await ask((engine) => engine.setCamera({ x: 0, y: 0, zoom: 1 }))
   await editor.click(800, 150)
   const before = await stored()
@@ -104,7 +107,7 @@ it('draws, bends, cuts, fills, builds, joins, flattens, outlines and simplifies 
   await editor.page.getByRole('button', { name: 'Shape tools' }).click()
   await editor.page.getByRole('menu').getByText('Star').click()
   await pull([520, 320], [720, 520])
-  // behind the path, whose line the union then takes
+  // send the star behind the path, because the union takes the stroke of the front layer
   await press('[')
   await press('Control+A')
   await press('Alt+Shift+U')
@@ -118,7 +121,8 @@ it('draws, bends, cuts, fills, builds, joins, flattens, outlines and simplifies 
 
   await press('Control+Alt+O')
   expect(await shape()).toMatchObject({ type: 'VECTOR', step: 'Outline stroke' })
-  // a tip of the star is smoothed another way as an area than as a hairline
+  // Allow a difference of 1 px, because the tips of the star are antialiased differently as an area than as a thin
+  // stroke
   for (const [i, edge] of (await ink()).entries()) expect(Math.abs(edge - drawn[i]!)).toBeLessThanOrEqual(1)
 
   const size = () =>

@@ -23,7 +23,7 @@ const shot = async (name: string) => {
   if (shots) await app.window.screenshot({ path: join(shots, `visual-search-${name}.png`) })
 }
 
-/** Screens with a coloured bar and a text each. */
+/** Draws screens with a coloured bar and a text each. */
 const drawScreens = ({ page }: EditorHands) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!
@@ -79,7 +79,7 @@ const drawScreens = ({ page }: EditorHands) =>
 
 const tiles = ({ page }: EditorHands) => page.locator('.visual-search-tile > strong').allTextContents()
 
-test('a design is found by its looks, its words and its name, and comes into another file', async () => {
+test('a design is found by its appearance, text and name, and inserted into another file', async () => {
   const screens = await openEditor(app, 'Screens')
   await drawScreens(screens)
   await screens.page.evaluate(() => window.__quorixEditor!.engine.setSelection(['9:1']))
@@ -103,7 +103,7 @@ test('a design is found by its looks, its words and its name, and comes into ano
   await page.locator('.visual-search input').first().fill('checkout cart')
   await until('a design by its words', async () => (await tiles(screens))[0] === 'Sepet')
 
-  // a screenshot of a design brings that one first
+  // searching with a screenshot of a design finds that design first
   await page.evaluate(async () => {
     const { engine } = window.__quorixEditor!
     const { pixels } = engine.exportNodes(['9:21'], { imageType: 'PNG' }) as { pixels: EnginePixels }
@@ -139,7 +139,7 @@ test('a design is found by its looks, its words and its name, and comes into ano
   await work.page.locator('.assets-search input').fill('checkout')
   await work.page.locator('.assets-group .asset[aria-label="Ödeme"] img').waitFor()
   await shot('similar')
-  // a copy, until the library is added to this file
+  // until the library is added to this file, clicking a result inserts a copy instead of an instance
   const placed = async () => {
     const before = await work.page.evaluate(() => window.__quorixEditor!.selection[0])
     await work.page.locator('.assets-group .asset[aria-label="Ödeme"]').first().click()

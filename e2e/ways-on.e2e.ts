@@ -7,8 +7,8 @@ import { findBrowser } from '../scripts/setup.mjs'
 import { PATIENCE_MS } from './application.ts'
 import { CloudProcess, callsOf, joinOrganizations } from './people.ts'
 
-// What stops people in an organisation, in plain browsers: each page leads on. Each test begins where the one before
-// ended. Ada calls the service, Ben has never heard of Mirelo.
+// When a page of an organisation blocks a user, it must offer a way to continue. Each test continues where the previous
+// one ended. Ada sends requests to the service, and Ben uses plain browsers and starts without an account.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 let ada: ReturnType<typeof callsOf>
@@ -38,7 +38,7 @@ afterAll(async () => {
 
 const button = (name: string | RegExp) => ben.getByRole('button', { name, exact: true })
 
-/** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -59,7 +59,7 @@ async function draw(from: [number, number]) {
   await ben.mouse.up()
 }
 
-test('a letter leads by signing up into the organisation, past its policy to a first file', async () => {
+test('an invitation email leads through signing up and accepting a policy to a first file', async () => {
   await ada('POST', `/orgs/${org}/admin/people`, {
     emails: ['ben@example.com'],
     role: 'member',
@@ -100,11 +100,11 @@ test('a letter leads by signing up into the organisation, past its policy to a f
     .toBe(1)
 })
 
-test('nobody draws in the files of a deleted team, until it is restored', async () => {
+test('files of a deleted team can’t be edited until the team is restored', async () => {
   await ada('DELETE', `/teams/${team}`, {})
   await ben.getByText('This file’s team or folder was deleted.').waitFor()
   await shot('deleted')
-  // neither the canvas nor the panels beside it are there
+  // neither the canvas nor the panels are shown
   expect(await ben.locator('[data-editor]').count()).toBe(0)
   await ada('POST', `/teams/${team}/restore`, {})
   await ben.waitForFunction(() => !window.__quorixEditor!.engine.destroyed)
@@ -128,7 +128,7 @@ test('a team’s file opens from Home in a browser that never had it', async () 
   await ben.getByRole('option', { name: 'Untitled' }).dblclick()
   await opened()
   await expect.poll(layers).toBe(2)
-  // the browser's own Back leads to where the file was opened, and on through the places
+  // the browser's Back button returns to the folder from which the file was opened, and then to the previous ones
   await ben.goBack()
   await ben.getByRole('option', { name: 'Untitled' }).waitFor()
   expect(await ben.getByRole('option', { name: 'Spring' }).count()).toBe(0)
@@ -136,7 +136,7 @@ test('a team’s file opens from Home in a browser that never had it', async () 
   await ben.getByRole('option', { name: 'Spring' }).waitFor()
   await ben.goForward()
   await ben.getByRole('option', { name: 'Spring' }).waitFor({ state: 'detached' })
-  // an organisation that isn't theirs any more is no step of it
+  // the Back button skips an organisation that the user no longer belongs to
   const { org: other } = await ada('POST', '/orgs', { name: 'Harbour' })
   const members = `/orgs/${other.id}/admin/people`
   await ada('POST', members, { emails: ['ben@example.com'], role: 'member', seat: 'full' })
@@ -154,7 +154,7 @@ test('a team’s file opens from Home in a browser that never had it', async () 
   ben = first
 })
 
-test('who may only look by their seat asks for another one in the file, and draws once an admin says yes', async () => {
+test('a user with a view-only seat requests a full one in the file, and can edit when an admin approves', async () => {
   const { people } = await ada('GET', `/orgs/${org}/people`)
   const { id } = people.find(({ email }: { email: string }) => email === 'ben@example.com')
   await ada('PATCH', `/orgs/${org}/admin/people`, { userIds: [id], seat: 'view' })
@@ -171,7 +171,7 @@ test('who may only look by their seat asks for another one in the file, and draw
   expect(file).not.toBe('')
 })
 
-test('whoever was away too long reads so in place of their file, and logs in there', async () => {
+test('an inactive user who was logged out is told so, and can log in again', async () => {
   await ada('POST', '/dev/idle', { email: 'ben@example.com', limit: 1 })
   await ben.reload()
   await button('Log in').click()

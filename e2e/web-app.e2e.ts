@@ -8,7 +8,7 @@ import type { StoreClient } from '../src/shared/store/index.ts'
 import { PATIENCE_MS } from './application.ts'
 import { CloudProcess, callsOf } from './people.ts'
 
-// Mirelo in plain browsers, as the service serves it. Each test begins where the one before ended.
+// Mirelo in browsers, served by the cloud service. Each test continues where the previous one ended.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 let browser: Browser
@@ -31,7 +31,7 @@ const person = async (options: BrowserContextOptions = {}) => {
 }
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-/** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
+/** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function shot(page: Page, name: string) {
   const folder = process.env.MIRELO_SHOTS
   if (!folder) return
@@ -63,7 +63,7 @@ async function drag(page: Page, key: string, from: [number, number], to: [number
 }
 const drawn = (page: Page, count: number) => expect.poll(() => layers(page).catch(() => null)).toBe(count)
 
-test('somebody logs in, draws, and shares by a link that opens for people without an account', async () => {
+test('a user logs in, draws, and shares a link that opens without an account', async () => {
   ada = await person({ permissions: ['clipboard-read', 'clipboard-write'] })
   await ada.goto(cloud.origin)
   await signUp(ada, 'Ada')
@@ -93,7 +93,7 @@ test('somebody logs in, draws, and shares by a link that opens for people withou
   await button(guest, 'Sign up').waitFor()
   expect(await button(guest, 'Share').count()).toBe(0)
   await shot(guest, 'web-guest')
-  // the line over the canvas offers it, too
+  // the notice above the canvas also offers to log in
   await button(guest, 'Log in').last().click()
   await guest.getByText('Create an account').waitFor()
   await guest.goBack()
@@ -102,7 +102,7 @@ test('somebody logs in, draws, and shares by a link that opens for people withou
   await guest.context().close()
 })
 
-test('where the browser lets pages keep nothing, they say so', async () => {
+test('pages say so if the browser doesn’t let them store anything', async () => {
   const page = await person()
   await page.addInitScript(() => {
     const get = () => {
@@ -115,7 +115,7 @@ test('where the browser lets pages keep nothing, they say so', async () => {
   await page.context().close()
 })
 
-test('what is drawn without a network is there after the page was closed, and reaches the others', async () => {
+test('drawings made offline survive closing the page, and reach other users', async () => {
   ben = await person()
   await ben.goto(cloud.origin)
   await signUp(ben, 'Ben')
@@ -137,7 +137,7 @@ test('what is drawn without a network is there after the page was closed, and re
   await shot(ben, 'web-together')
 })
 
-test('what somebody types while a colleague’s tab closes stands there once, for that colleague and a newcomer', async () => {
+test('text typed while a colleague closes their tab appears once, for them and for new visitors', async () => {
   const words = (page: Page) =>
     page.evaluate(() => {
       const { engine, store } = window.__quorixEditor!
@@ -153,7 +153,7 @@ test('what somebody types while a colleague’s tab closes stands there once, fo
   await ada.keyboard.press('Escape')
   ben = await ben.context().newPage()
   const newcomer = await person()
-  // the address of somebody's browser leads there as the link does
+  // the URL in the address bar of the browser works like the shared link
   for (const [page, address] of [
     [ben, link],
     [newcomer, ada.url()],
@@ -165,7 +165,7 @@ test('what somebody types while a colleague’s tab closes stands there once, fo
   await newcomer.context().close()
 })
 
-test('the browser’s tab has the file’s name, also one that a colleague gives it', async () => {
+test('the title of the browser’s tab is the file’s name, also after a colleague renames it', async () => {
   await ada.getByText('Untitled', { exact: true }).first().dblclick()
   await ada.keyboard.type('Summer')
   await ada.keyboard.press('Enter')
@@ -175,7 +175,7 @@ test('the browser’s tab has the file’s name, also one that a colleague gives
   await ada.evaluate(() => window.__quorixEditor!.source.rename!('Untitled'))
 })
 
-test('a tab shows Dev Mode again when it comes back, with what its person may do by now', async () => {
+test('a reloaded tab is still in Dev Mode, with the user’s current permissions', async () => {
   const key = new URL(link).pathname.split('/').at(-1)
   const call = callsOf(cloud.origin, 'ada@example.com')
   const give = (linkAccess: string) => call('PATCH', `/files/${key}/link`, { linkAccess })
@@ -197,7 +197,7 @@ test('a tab shows Dev Mode again when it comes back, with what its person may do
   await ben.keyboard.press('Shift+D')
 })
 
-test('an answer in the thread that somebody looks at is read, and a link leads to it', async () => {
+test('a reply in an open thread counts as read, and a link opens the thread', async () => {
   const pin = (page: Page) => page.locator('.comment-pin')
   await ada.keyboard.press('c')
   await ada.mouse.click(560, 480)
@@ -217,7 +217,7 @@ test('an answer in the thread that somebody looks at is read, and a link leads t
   await ada.keyboard.press('Escape')
   await ada.keyboard.press('v')
 
-  // its link leads there once: a page that is loaded again stays where it was
+  // the link opens the comment only once: after it was closed, reloading the page doesn't open it again
   await ben.goto(await ada.evaluate(() => navigator.clipboard.readText()))
   await ben.getByText('Green', { exact: true }).last().waitFor()
   await ben.keyboard.press('Escape')
@@ -226,12 +226,12 @@ test('an answer in the thread that somebody looks at is read, and a link leads t
   expect(await ben.evaluate(() => window.__quorixEditor!.store.tool)).toBe('MOVE')
 })
 
-test('a name that is still being typed counts when the tab closes', async () => {
+test('a name that is still being typed is saved when the tab is closed', async () => {
   await ada.getByText('Frame 1').first().dblclick()
   await ada.keyboard.type('Poster')
   const question = ada.waitForEvent('dialog')
   await ada.close({ runBeforeUnload: true })
-  // the change is on its way, so the browser asks
+  // the change hasn't been sent yet, so the browser asks for confirmation
   await (await question).dismiss()
   const names = () =>
     ada.evaluate(() => {
@@ -241,7 +241,7 @@ test('a name that is still being typed counts when the tab closes', async () => 
   expect(await names()).toContain('Poster')
 })
 
-test('a tab asks before it closes for as long as a photo is on its way to the others', async () => {
+test('a tab asks for confirmation before closing while a photo is being uploaded', async () => {
   let goOn = () => {}
   const line = new Promise<void>((done) => {
     goOn = done
@@ -260,7 +260,7 @@ test('a tab asks before it closes for as long as a photo is on its way to the ot
   await ada.keyboard.press('Control+V')
   await drawn(ada, before + 1)
   await drawn(ben, before + 1)
-  // its change has arrived by now, and the photo hasn't
+  // the change has been sent by now, but the photo hasn't
   const question = ada.waitForEvent('dialog')
   await ada.close({ runBeforeUnload: true })
   await (await question).dismiss()
@@ -270,7 +270,7 @@ test('a tab asks before it closes for as long as a photo is on its way to the ot
   await expect.poll(asks).toBe(false)
 })
 
-test('a link leads to a frame that arrives only after it was opened, and visitors there at each load', async () => {
+test('a link shows its frame even if it arrives later, and visitors see it after each reload', async () => {
   const shown = (page: Page) =>
     page.evaluate(() => {
       const { selection, store } = window.__quorixEditor!
@@ -301,7 +301,7 @@ test('a link leads to a frame that arrives only after it was opened, and visitor
   await guest.context().close()
 })
 
-test('a file that is thrown away in another tab keeps all that was typed until its page left', async () => {
+test('a file that is moved to Trash in another tab keeps everything typed until its page closed', async () => {
   const writing = await ada.context().newPage()
   await writing.goto(cloud.origin)
   await button(writing, 'New design file').first().click()
@@ -351,7 +351,7 @@ test('a file that is thrown away in another tab keeps all that was typed until i
   await writing.close()
 })
 
-test('whose session ends elsewhere in the middle of a stroke learns of it, and has the stroke once they are back', async () => {
+test('a user whose session ends during a drag is told, and keeps the drawing after logging in', async () => {
   await ben.goto(link)
   await opened(ben)
   await button(ben, 'Share').waitFor()
@@ -363,7 +363,7 @@ test('whose session ends elsewhere in the middle of a stroke learns of it, and h
   const call = callsOf(cloud.origin, 'ben@example.com')
   const { sessions } = await call('GET', '/me/sessions')
   for (const { id, current } of sessions) if (!current) await call('DELETE', `/me/sessions/${id}`)
-  // as long as it takes the page to hear of it
+  // wait until the page has noticed that its session has ended
   await expect.poll(() => ben.evaluate(() => localStorage.getItem('mirelo-session'))).toBe(null)
   await ben.mouse.move(840, 640, { steps: 3 })
   await ben.mouse.up()
@@ -374,7 +374,7 @@ test('whose session ends elsewhere in the middle of a stroke learns of it, and h
   await drawn(ben, before + 1)
 })
 
-test('who goes back to the files is done with the path in hand: a colleague sees it in its row', async () => {
+test('returning to Home finishes the path that is being drawn, and a colleague sees it', async () => {
   await drag(ada, 'f', [500, 500], [800, 650])
   await ada.evaluate(() => {
     const { engine, selection } = window.__quorixEditor!
@@ -395,7 +395,7 @@ test('who goes back to the files is done with the path in hand: a colleague sees
   await expect.poll(standing).toBe('AUTO')
 })
 
-test('logging out hides the files, and they are back for whoever logs in again', async () => {
+test('logging out hides the files, and logging in again shows them', async () => {
   await ada
     .getByRole('option', { name: /Untitled/ })
     .or(ada.getByText('Untitled'))
@@ -412,7 +412,7 @@ test('logging out hides the files, and they are back for whoever logs in again',
   await ada.getByText('Untitled').first().waitFor()
 })
 
-test('who deletes their account leaves nothing in the browser, and each of its pages says so', async () => {
+test('deleting an account removes its data from the browser, and all open pages say so', async () => {
   const other = await ada.context().newPage()
   await other.goto(link)
   await opened(other)
@@ -424,6 +424,6 @@ test('who deletes their account leaves nothing in the browser, and each of its p
   await button(ada, 'Delete account').click()
   await button(ada, 'Log in').waitFor()
   await other.getByText('The file could not be opened').waitFor()
-  // the other page may have been writing when it was told
+  // the other page may still be writing when it is notified, so wait
   await expect.poll(() => ada.evaluate(() => indexedDB.databases())).toEqual([])
 })

@@ -1,4 +1,7 @@
-/** Pages as the web has them, and some that mean no good. Each tells where its boxes stand, as it sees them itself. */
+/**
+ * Test web pages, some of them malicious. Each page measures its own boxes and reports their positions to the test
+ * server.
+ */
 
 const TELL = `<script>
 addEventListener('load', () => document.fonts.ready.then(() => {
@@ -122,7 +125,7 @@ const notice = page(
 
 export const PAGES: Readonly<Record<string, string>> = { shop, article, dashboard, landing, form, notice }
 
-/** By every means that a page has, for what listens on this computer. */
+/** Returns a page that tries to connect to a server on this device in every way that browsers offer. */
 export const prying = (port: number, udp: number) => {
   const there = `127.0.0.1:${port}`
   return `<!doctype html><title>Prying</title><link rel=preconnect href="http://${there}"><link rel=prefetch href="http://${there}/pre">

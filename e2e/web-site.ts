@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { PAGES, prying } from './web-pages.ts'
 
-/** A box as the page itself measured it. */
+/** The position and size of a box, as the page measured it. */
 export interface ToldBox {
   name: string
   x: number
@@ -33,15 +33,17 @@ const font = () => {
 const SKILL = (name: string, words = 'Draw calmly.') =>
   `---\nname: ${name}\ndescription: How calm drawings are made.\n---\n${words}`
 
-/** The web of a test run, GitHub included: every public address ends here. */
+/**
+ * Stands in for the whole web during a test, including GitHub: requests to every public address arrive at this server.
+ */
 export class WebSite {
   readonly told = new Map<string, ToldBox[]>()
-  /** Address and key of each request to GitHub. */
+  /** The URL and access token of each request to GitHub. */
   readonly asked: string[] = []
-  /** What GitHub answers to whoever waits with a code. */
+  /** GitHub's responses while the application waits for the user to enter a login code. */
   readonly codes: object[] = []
   token = `github_pat_${'a'.repeat(30)}`
-  /** Where somebody listens who must hear nothing. */
+  /** The ports of a local server that must not receive any connection. Malicious test pages try to reach it. */
   prey = { port: 0, udp: 0 }
   readonly #server = createServer(async (request, response) => {
     const { pathname } = new URL(request.url!, 'http://a')
@@ -105,7 +107,7 @@ export class WebSite {
           '<title>Boxes</title><p>Still here</p><script>for (let i = 0; i < 5; i++) { alert(i); confirm(i); prompt(i) }</script>',
         )
       case '/large':
-        // a style sheet keeps the page waiting; a broken picture would let it go on
+        // a style sheet that never ends blocks the page, which an unfinished image wouldn't
         return void html('<title>Large</title><link rel="stylesheet" href="/endless">')
       case '/layers':
         return void html(

@@ -3,8 +3,8 @@ import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
 import { startWebBuild, type WebBuild } from './browser.ts'
 
 /**
- * The web build for all tests of a file. It can be used from the first hook on, not before. Pages that a test opens are
- * closed after it: editors go on preparing themselves for their user while the next test runs.
+ * Starts the web build once for all tests of a file. It can be used in hooks and tests, but not before. Pages that a
+ * test opens are closed after it, because editors in the background would slow down the next test.
  */
 export function webBuild(): WebBuild {
   const web = {} as WebBuild
@@ -19,7 +19,7 @@ export function webBuild(): WebBuild {
     Object.assign(web, build, { open })
   })
   beforeEach(() => {
-    // pages of `beforeAll` hooks are for several tests
+    // pages that `beforeAll` hooks have opened stay open for all tests
     opened = []
   })
   afterEach(() => Promise.all(opened.map((page) => page.context().close())))
@@ -27,13 +27,13 @@ export function webBuild(): WebBuild {
   return web
 }
 
-/** The editor on one of its sample documents. */
+/** Opens the editor with one of its sample documents. */
 export async function openSample(web: WebBuild, name: string): Promise<Page> {
   const page = await web.open(`editor&doc=${name}`)
   await page.waitForFunction(() => window.__quorixEditor)
   return page
 }
 
-/** The gallery's page of one kind of control. */
+/** Opens the gallery's page for one kind of control. */
 export const openControls = (web: WebBuild, name: string): Promise<Page> =>
   web.open(`gallery&section=components&theme=light&component=${name}`)

@@ -1,10 +1,10 @@
-/** Writes a workspace of many files into a user-data folder, as the store keeps it on disk. */
+/** Writes a workspace with many files into a user-data folder, in the store's format on disk. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { FileMeta, FolderRecord, WorkspacePrefs } from '../src/shared/store/index.ts'
 import { pngOf } from './png.ts'
 
-/** A key or id that counts. */
+/** Returns a key or id with this number, padded with zeros to a fixed length. */
 const counted = (prefix: string, n: number, length: number) =>
   prefix + String(n).padStart(length - prefix.length, '0')
 export const fileKeyOf = (n: number): string => counted('F', n, 22)
@@ -20,7 +20,7 @@ const HOUR = 3_600_000
 export interface WorkspaceShape {
   files: number
   folders: number
-  /** Every so many files has a picture. */
+  /** One of so many files gets a thumbnail. With 1, every file has one. */
   pictures?: number
   now?: number
 }
@@ -87,7 +87,10 @@ export function writeWorkspace(
   return { files: fileRecords, folders: folderRecords }
 }
 
-/** A picture like a small page: a title, columns and a button, in a colour of its own. */
+/**
+ * Returns an image for a thumbnail that looks like a small page: a title, columns and a button, in a colour that
+ * depends on `n`.
+ */
 function picture(n: number, width = 400, height = 250): Buffer {
   const rows = Buffer.alloc(height * (1 + width * 3))
   const fill = (x: number, y: number, w: number, h: number, color: readonly number[]) => {

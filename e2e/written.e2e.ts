@@ -6,7 +6,7 @@ afterAll(() => written.end?.())
 type Case = Parameters<typeof written.play>[0]
 type Step = Case['steps'][number]
 
-/** In a comment, beside a plain field of the browser. */
+/** Plays the steps both in a comment field and in a plain text field of the browser, and compares the results. */
 const play = (words: string, ...steps: (Step | string)[]) =>
   written.play({
     field: 'comment',
@@ -16,7 +16,7 @@ const play = (words: string, ...steps: (Step | string)[]) =>
     exit: 'Tab',
   })
 
-test('from a name that begins a line the caret goes on in that line, and to those beside it', async () => {
+test('from a mention at the start of a line, the caret moves within the line and to the adjacent ones', async () => {
   const before: (Step | string)[] = [
     'Control+End',
     { mention: 'Ann Lee', isOnNewLine: true },
@@ -37,14 +37,14 @@ test('from a name that begins a line the caret goes on in that line, and to thos
     await expect(play('one\ntwo', ...before, ...keys), keys.join(', ')).resolves.toBeUndefined()
 })
 
-test('lists, dragged words and what is pasted before a name leave all words where they belong', async () => {
+test('lists, dragged words and text pasted before a mention keep all words in the right order', async () => {
   const cases: [words: string, ...steps: (Step | string)[]][] = [
-    // the line above stays out of the list
+    // the list doesn't include the line above it
     [
       'one\ntwo\nthree',
       ...['Control+End', 'Control+Shift+Digit7', 'ArrowUp', 'Control+Shift+Digit7', 'Control+Shift+Digit8'],
     ],
-    // a name behind the caret
+    // the caret is before a mention
     ['', { mention: 'Bo' }, 'Home', 'Control+Shift+Digit8', { write: 'one\ntwo' }, { paste: 'x\ny' }],
     ['', { mention: 'Bo' }, 'Home', 'Delete', { paste: 'x\ny', isTakenBack: true }, { write: 'z' }],
     [
