@@ -5,7 +5,7 @@ import { until } from './application.ts'
 /** One step of what an agent does to answer a message. The steps run one after another. */
 export type Step =
   | { wait: number }
-  /** Waits until the test opens this gate. */
+  /** Waits until the test opens the gate with this name. `AgentPrograms.gate` creates such steps. */
   | { until: string }
   | { say: string }
   /** Writes this text to the output without any formatting. */

@@ -45,12 +45,15 @@ export interface Application {
   windows(): Page[]
   /** Waits for the view whose URL contains this text, such as "files" or a file key. */
   frame(part: string): Promise<Frame>
+  /** Sets the buttons that are pressed in the next message dialogs, by their labels. */
   answer(...answers: string[]): Promise<void>
   /** Sets the files that the next file dialogs return. An empty list cancels the dialog. */
   chooseFiles(...files: string[][]): Promise<void>
+  /** Returns all message dialogs so far, with the button that was pressed in each. */
   asked(): Promise<{ message: string; buttons: string[]; answer: string }[]>
   /** Returns the state of the main process: windows with their tabs and views, and the store process. */
   state(): Promise<any>
+  /** Runs a command of the menu bar, such as "file.new". */
   command(id: string): Promise<void>
   /** Clicks the window's close button. */
   closeWindow(id: string): Promise<void>
@@ -68,6 +71,7 @@ export interface Application {
  */
 export const PATIENCE_MS = 60_000
 
+/** Repeats `look` until it returns a truthy value, and returns that. After a minute it fails, naming `what`. */
 export async function until<T>(what: string, look: () => T | Promise<T>): Promise<NonNullable<T>> {
   const end = Date.now() + PATIENCE_MS
   for (;;) {

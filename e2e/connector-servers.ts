@@ -50,7 +50,7 @@ class Accounts extends DemoInMemoryAuthProvider {
   }
 
   override async exchangeRefreshToken(client: { client_id: string }, refreshToken: string) {
-    // each refresh token works only once, as with careful services
+    // each refresh token works only once, so a client that reuses an old one is refused
     if (refreshToken !== `r${this.renewals}`) throw new Error('used before')
     const token = randomUUID()
     const expiresAt = Date.now() + 3_600_000

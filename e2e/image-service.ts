@@ -1,6 +1,6 @@
 /**
- * A local stand-in for image generation services, with both supported protocols. The colour of each generated image
- * depends on the number of its request.
+ * A local stand-in for the two image generation services that the application supports. Each generated image has a
+ * single colour, which depends on the number of its request.
  */
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'

@@ -251,7 +251,7 @@ export async function playTenPages(engine: Engine, bytes: Uint8Array) {
       await new Promise((done) => setTimeout(done))
     } while (engine.stats().unfinished)
   }
-  /** Waits until the engine has also painted the tiles around the view, of which each frame paints some. */
+  /** Waits until the tiles next to the visible area are painted, too. Each frame paints only a few of them. */
   const rest = async () => {
     let painted: number | string | undefined
     while (painted !== (painted = engine.stats().tilesPainted))

@@ -121,7 +121,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   await key('Control+Shift+h')
 }
 
-/** Copies the list to another file and from there back to the first one. */
+/** Copies the list of cards to another file, and from there back to the first file as a duplicate. */
 export async function copyThereAndBack(
   other: EditorHands,
   { app, hands, step = plain }: Omit<Drawing, 'at'>,

@@ -65,7 +65,7 @@ const LAYERS = [
     strokeAlign: 'CENTER',
   }),
   put('9:11', SCENE, [240, 200, 50, 40], { fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
-  // layers whose children continue to move while the effects of the layer apply
+  // frames with shadows or blur, whose children must still be animated in exported files
   put('9:12', SCENE, [310, 205, 70, 45], { type: 'FRAME', fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
   put('9:121', '9:12', [5, 5, 30, 20], { fillPaints: solid(0.95, 0.6, 0.1) }),
   put('9:122', '9:12', [15, 15, 30, 20], { fillPaints: solid(0.2, 0.8, 0.9), blendMode: 'MULTIPLY' }),

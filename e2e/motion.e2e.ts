@@ -182,7 +182,7 @@ test('a design is animated and plays the same after reopening, and each undo rev
   expect(after).toEqual(before)
   await switchTo(app, 'Moving', editor)
 
-  // the timeline can also be edited in the Social mode
+  // the timeline also works in Social mode, the mode for social media posts
   const { page: posts } = editor
   await posts.locator('.ds-toolbar [aria-label="Social"]').click()
   await posts.evaluate((card) => window.__quorixEditor!.engine.setSelection([card]), CARD)

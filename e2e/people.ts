@@ -89,8 +89,8 @@ export class CloudProcess {
 }
 
 /**
- * Starts a local name server for checks of domains. Also returns the settings of a test identity provider, as an admin
- * enters them.
+ * Starts a local DNS server, whose `records` prove that an organisation owns a domain. `idp` has the settings of a test
+ * identity provider, as an admin enters them.
  */
 export async function ownNames() {
   // imported dynamically, because the service has its own packages and types

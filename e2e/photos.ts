@@ -3,7 +3,7 @@ import type { Frame, Page } from 'playwright-core'
 import { imageRectangles } from '../src/renderer/editor/controller/placing.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import.ts'
 
-/** Functions and records that the page keeps for the test. */
+/** Controls the loading of photos in the page, and records which images were requested. */
 export interface SlowSource {
   /** The hashes that were read from the store, in order. `requests` are the images that the engine asked for. */
   reads: string[]
