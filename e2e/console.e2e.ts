@@ -175,6 +175,11 @@ test('an admin verifies a domain, connects an identity provider and restricts ne
   await ada('POST', `${org}/admin/policies`, policy)
   await area('Fonts')
   await press('Review policies')
+  // while the service is down, the dialog shows why nothing was recorded, and she can try again
+  await cloud.kill()
+  await press('Agree')
+  await home.getByRole('dialog', { name: 'Care' }).getByRole('alert').waitFor()
+  await cloud.start()
   await press('Agree')
   await home.locator('.admin-failure').waitFor({ state: 'detached' })
 

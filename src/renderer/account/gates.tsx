@@ -74,6 +74,7 @@ export function NetworkRestricted({ onLogOut }: { onLogOut: () => void }) {
 
 interface PolicyModalProps {
   policy: GatePolicy
+  /** Records the user's agreement. If it fails, the dialog stays open and shows the error's message. */
   onAgree: () => Promise<unknown>
   onCancel: () => void
 }
@@ -81,11 +82,12 @@ interface PolicyModalProps {
 export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
   const t = useT()
   const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
   const agree = async () => {
     if (isBusy) return
     setBusy(true)
-    // the caller of this dialog is responsible for showing the error
-    await onAgree().catch(() => {})
+    setError(null)
+    await onAgree().catch((reason: Error) => setError(reason.message))
     setBusy(false)
   }
   return (
@@ -107,6 +109,11 @@ export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
       <div data-policy={policy.id} className="gate-policy">
         {policy.text}
       </div>
+      {error !== null && (
+        <Banner tone="danger" role="alert">
+          {error}
+        </Banner>
+      )}
     </Dialog>
   )
 }
