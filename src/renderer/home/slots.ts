@@ -30,7 +30,6 @@ interface HomeSlots {
   OrganizationSpace?: ComponentType<SpaceProps>
   /** Whether the editor can convert design files to Social files. */
   convertToSocial?: true
-  signOut?: () => Promise<void>
   openSettings?: (page: 'account' | 'notifications') => void
 }
 

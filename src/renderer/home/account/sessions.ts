@@ -1,17 +1,18 @@
 import { useEffect } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 import type { tell } from '../messages.ts'
-import { slots } from '../slots.ts'
 
 export interface SessionAccess {
   watchSession?: (listener: (event: unknown) => void) => () => void
 }
 
-/** Shows a message with the reason when the cloud service has ended the user's session. */
+/**
+ * Shows a message with the reason when the cloud service has ended the user's session. The application's main process
+ * logs the user out, or the page itself in a browser.
+ */
 function followSessions({ watchSession }: SessionAccess, toast: typeof tell): () => void {
   const stop = watchSession?.((event) => {
     const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
-    void slots.signOut?.()
     toast({
       message: idle
         ? t('You were logged out because you were inactive.')
