@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
-import { type CsvRead, csvText, parseCsv, pastedGrid, readCsvPosts } from './csv.ts'
+import { type CsvRead, csvText, parseCsv, pastedCell, pastedGrid, readCsvPosts } from './csv.ts'
 
 test.each<[string, string, string[][]]>([
   [
@@ -100,4 +100,16 @@ test.each<[string, string[][] | null]>([
   ['a\nb\n', [['a'], ['b']]],
 ])('pasting %j', (text, grid) => {
   expect(pastedGrid(text)).toEqual(grid)
+})
+
+test.each([
+  ['"two\nlines"', 'two\nlines'],
+  ['"a ""quoted"" word\r\nand more"\r\n', 'a "quoted" word\r\nand more'],
+  ['"one line"', null],
+  ['two\nlines', null],
+  ['"Hello,"\nshe said. "Bye."', null],
+  ['"two\nlines" and more', null],
+  ['"c\nd"\te', null],
+])('pasting %j as one cell', (text, cell) => {
+  expect(pastedCell(text)).toBe(cell)
 })

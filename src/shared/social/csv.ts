@@ -220,6 +220,16 @@ export function pastedGrid(text: string): string[][] | null {
 }
 
 /**
+ * Returns the text of a single copied spreadsheet cell that contains line breaks. Spreadsheets put such a cell in quotes
+ * and double the quotes in it. Returns null for any other text.
+ */
+export function pastedCell(text: string): string | null {
+  const copied = text.replace(/(?:\r\n|[\r\n])$/, '')
+  const cell = parseCsv(copied, '\t')[0]?.[0] ?? ''
+  return /[\r\n]/.test(cell) && copied === `"${cell.replaceAll('"', '""')}"` ? cell : null
+}
+
+/**
  * Whether a text ends with a line break. Spreadsheets put one after every cell of a copied column, including the last.
  * Ordinary text rarely ends with one.
  */

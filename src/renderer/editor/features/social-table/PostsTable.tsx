@@ -5,6 +5,7 @@ import {
   COLUMN_LABEL,
   isTextRole,
   type PostData,
+  pastedCell,
   pastedGrid,
 } from '../../../../shared/social/index.ts'
 import { problemText } from '../../../brands/repo.ts'
@@ -172,9 +173,15 @@ interface CellProps {
 function Cell({ label, value, disabled, onCommit, onGrid }: CellProps) {
   const onPaste = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain')
-    if (disabled || !pastedGrid(text)) return
+    const cell = pastedCell(text)
+    if (disabled || (cell === null && !pastedGrid(text))) return
     event.preventDefault()
     event.stopPropagation()
+    if (cell !== null) {
+      // unlike a changed value, this keeps the text around the caret and the field's own undo
+      document.execCommand('insertText', false, cell)
+      return
+    }
     // leave the field first, because undo in a field doesn't affect the other cells
     if (event.target instanceof HTMLElement) event.target.blur()
     onGrid(text)
