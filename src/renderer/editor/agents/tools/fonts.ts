@@ -51,7 +51,7 @@ function ownStyle(styles: readonly string[], wanted: string): string | null {
 
 /**
  * Loads the fonts that new or changed layers need, and corrects the names of styles in `specs`. Returns the fonts that
- * aren't available. `fontOf` returns a layer's font if the specification names none.
+ * aren't available. `fontOf` returns a layer's font if the agent's description of the layer names none.
  */
 export async function fontsReady(specs: unknown, fontOf: FontOf = () => NEW_TEXT): Promise<string[]> {
   const wanted = new Map<string, FontName>()

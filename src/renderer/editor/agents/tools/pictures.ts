@@ -18,8 +18,8 @@ export interface PlacedImage {
 }
 
 /**
- * Key for the imported image in a layer's specification. As a symbol, it can't clash with a property that an agent
- * passes.
+ * Key for the imported image in an agent's description of a layer. As a symbol, it can't clash with a property that
+ * an agent passes.
  */
 export const IMAGE_KEY = Symbol('image')
 type Spec = Record<string | symbol, unknown>

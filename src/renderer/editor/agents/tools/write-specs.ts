@@ -139,7 +139,7 @@ function writePass(
   for (const job of jobs) {
     const node = nodes.get(job.id)
     if (!node) continue
-    // Pass the complete specification, because properties influence each other: a frame without a size, for example,
+    // Pass the complete description, because properties influence each other: a frame without a size, for example,
     // hugs its content.
     const skip = Object.keys(job.spec).filter((name) => !counts(name))
     if ('characters' in job.spec && counts('characters')) {

@@ -151,8 +151,7 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
   const page = await withModel(card(), async (_request, say) => {
     say('{"texts":[{"id":"1:3","characters":"Half a te')
     say('xt"},{"id":"1:2","characters":"Half')
-    await pause(200)
-    expect(page.said('1:2')).toBe('Half')
+    await expect.poll(() => page.said('1:2')).toBe('Half')
     interfere(page)
     await pause(50)
     return null
